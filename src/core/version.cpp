@@ -1,0 +1,1 @@
+int zorvane_engine_version = 1;
