@@ -6,6 +6,7 @@
 
 struct RValue;
 class CInstance;
+class WZObjectBase;
 
 // `args` holds at least 16 values: those the caller did not give read as undefined.
 using BuiltinRoutine = void (*)(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
@@ -17,3 +18,8 @@ struct BuiltinRow {
 };
 
 using BuiltinTable = std::span<const BuiltinRow>;
+
+// Routines name their caller CInstance, because it mostly is one, but a struct can call them too. These two
+// turn one into the other on floors that do not know CInstance, whose first and only base is WZObjectBase.
+inline WZObjectBase* Caller_Object(CInstance* caller) { return reinterpret_cast<WZObjectBase*>(caller); }
+inline CInstance* Object_AsCaller(WZObjectBase* object) { return reinterpret_cast<CInstance*>(object); }

@@ -1,0 +1,8 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable Intrinsic_Builtins(); // what the compiler calls for struct literals, new, try, throw ...
+BuiltinTable Script_Builtins();
+BuiltinTable Callstack_Builtins();

@@ -1,0 +1,91 @@
+// Runtime errors and script exceptions. Both travel as WZZVLException, a native exception that carries one
+// value: what game code threw, or for runtime errors a struct with message, report, script, line and stack
+// trace. Interpreted code catches it with try blocks; what nothing catches ends in Exception_ReportUncaught.
+#pragma once
+
+#include <exception>
+#include <string>
+#include <vector>
+
+#include "script/link_record.h"
+#include "value/rvalue.h"
+#include "value/upcalls.h" // Error_Raise
+
+class WZObjectBase;
+struct VMExecFrame;
+
+class WZZVLException : public std::exception {
+  public:
+    explicit WZZVLException(const RValue& value);
+    WZZVLException(const WZZVLException& other);
+    WZZVLException& operator=(const WZZVLException&) = delete;
+    ~WZZVLException() override;
+
+    const RValue& Value() const { return value; }
+    const char* what() const noexcept override { return message.c_str(); }
+
+  private:
+    RValue value;
+    std::string message;
+};
+
+// While errors are suppressed, Error_Raise only sets ErrorPending and returns; its caller then goes on to
+// return a neutral value.
+extern bool ErrorsSuppressed;
+extern bool ErrorPending;
+
+class ErrorSuppression {
+  public:
+    ErrorSuppression() : before(ErrorsSuppressed) { ErrorsSuppressed = true; }
+    ~ErrorSuppression() { ErrorsSuppressed = before; }
+    ErrorSuppression(const ErrorSuppression&) = delete;
+    ErrorSuppression& operator=(const ErrorSuppression&) = delete;
+
+  private:
+    bool before;
+};
+
+// The exception that script code is dealing with. The interpreter's unwinder sets the resume fields, its loop
+// takes them when it goes on at the handler.
+struct ExceptionState {
+    RValue value;
+    bool thrown = false;    // from the throw to the end of the catch block
+    bool unwinding = false; // a handler was chosen, and everything in between must return
+    VMExecFrame* resumeFrame = nullptr;
+    uint8_t* resumeStack = nullptr;
+    int resumeArgumentCount = 0;
+    RValue* resumeArguments = nullptr;
+};
+extern ExceptionState ExceptionInFlight;
+
+// Makes `value` the exception in flight and sends it to the nearest handler of interpreted code. Returns when
+// there is one (with ExceptionInFlight.unwinding set); throws when there is none.
+void Exception_RethrowIntoVM(const RValue& value);
+void Exception_Unwind();
+void Exception_ThrowReferenceError(const char* message);
+void JS_NewErrorObject(const char* name, WZObjectBase* prototype, RValue& out, int argc, RValue* args);
+void WZZVLException_Create(RValue& out, const char* message, const char* longMessage, const char* script,
+                           int line, const std::vector<std::string>& outermostFirst);
+// Runs the game's own handler, or shows the report, and ends the process.
+[[noreturn]] void Exception_ReportUncaught(const RValue& value);
+
+// --- call stacks ---
+// The innermost frame of the running functions. A compiled game keeps it in a variable of its own.
+CompiledFrame*& Frame_Chain();
+
+// Puts one function on the call stack while a scope runs, exceptions included.
+class FrameScope {
+  public:
+    explicit FrameScope(const char* name, int line = -1) : frame{Frame_Chain(), name, line} {
+        Frame_Chain() = &frame;
+    }
+    ~FrameScope() { Frame_Chain() = frame.next; }
+    FrameScope(const FrameScope&) = delete;
+    FrameScope& operator=(const FrameScope&) = delete;
+
+  private:
+    CompiledFrame frame;
+};
+
+// "name (line n)" for each running function, or the name alone, innermost first.
+std::vector<std::string> Frame_Texts();

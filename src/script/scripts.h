@@ -1,0 +1,60 @@
+// Scripts: the named functions of a game. The data file's SCPT chunk fills the table, preparation binds each
+// script to its code and runs the game's global initialisation once before the first room. Wherever a routine
+// takes a script, its index and its id (100000 + index) both do.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "script/link_record.h"
+#include "value/rvalue.h"
+
+class ByteReader;
+class CCode;
+class CScriptRef;
+class WZObjectBase;
+
+class CScript {
+  public:
+    explicit CScript(const char* name);
+    virtual ~CScript();
+
+    // Binds the script to its code; false when the game has none for it.
+    bool Prepare();
+
+    std::unique_ptr<CCode> code;           // null until prepared, and always in a compiled game
+    const LinkedEvent* compiled = nullptr; // compiled games
+    WZObjectBase* statics = nullptr;       // the static variables, shared with the code entry
+    uint32_t codeIndex = 0;                // the top bit marks a constructor
+    std::string name;                      // as stored: mostly "zvl_Script_" and the bare name
+};
+
+struct ArgumentList {
+    int count;
+    RValue* values;
+};
+
+void Script_Init();
+bool Script_Load(const uint8_t* chunk, uint32_t size, const uint8_t* image);
+bool Script_Prepare();
+void Script_Free();
+
+int Script_Count();
+CScript* Script_Get(int index);
+bool Script_Exists(int script);
+int Script_FindIndex(const char* storedName);
+// An id, or -1. Takes the bare name as well as the stored one.
+int Script_FindByName(const char* name);
+CScript* Script_FindByCompiledFunction(CompiledRoutine routine);
+CScript* Script_FindByCodeIndex(int codeIndex);
+// The bare name, "<undefined>" for a missing script.
+const char* Script_GetName(int script);
+
+// False when there is no such script. The values of the list are released by the run.
+bool Script_Perform(int script, WZObjectBase* self, WZObjectBase* other, int argc, RValue& result,
+                    ArgumentList& arguments);
+
+// Makes a method value for a function id, bound to `self` unless that is null. A built-in gives a plain
+// function object, which is never bound. False when the id names nothing.
+bool Method_Bind(RValue& out, WZObjectBase* self, int functionId);

@@ -1,0 +1,126 @@
+// What the script layer expects of the floors above it. The folder named over each group defines its
+// functions.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+struct DecodedCode;
+struct RValue;
+class CCode;
+class CInstance;
+class VMBuffer;
+class WZObjectBase;
+
+// --- vm: the interpreter
+// -------------------------------------------------------------------------------------
+
+// Runs a bytecode entry. `result` and `locals` may be null; arguments that were given are moved in and back
+// out.
+void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
+                 int argc, RValue* args);
+
+// Turns an instruction stream into the form the interpreter runs. Checks branch targets, operand ends, string
+// and argument numbers; damaged code is a runtime error. Armed breakpoints are seen through to the words they
+// replaced.
+std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer);
+
+// Where interpreted code is running right now, for error reports.
+struct RunningCode {
+    CCode* code = nullptr; // null: a context without a code entry
+    const char* name = "";
+    std::string script; // from the source's own line marks, else empty
+    int line = -1;
+    std::string lineText;
+    WZObjectBase* self = nullptr;
+    WZObjectBase* other = nullptr;
+};
+// False when no interpreted code runs.
+bool VM_DescribeRunningCode(RunningCode& out);
+// The entry that the innermost interpreter frame runs, or null.
+CCode* VM_RunningEntry();
+
+// Finds the nearest open try block of any interpreter frame, leaves the calls inside of it and sets the
+// resume fields of ExceptionInFlight. False, with nothing changed, when no try block can handle an exception.
+bool VM_UnwindToHandler();
+// try, and its end, in the innermost frame. Positions are code offsets, -1 for none.
+void VM_OpenTry(int catchPosition, int finallyPosition);
+void VM_CloseTry();
+// The end of a finally block: true when an exception had entered it, which is then in flight again.
+bool VM_LeaveFinally();
+
+// --- object: instances and events
+// ----------------------------------------------------------------------------
+
+// The first object that a target names (self, other, all, global, an object, an instance), or null.
+WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target);
+
+// The live instances that "all" (-3), an object index or an instance id names, pending ones included. A dead
+// instance that is still pending is not listed but answers true: the target did name something.
+bool Instance_CollectLive(int target, std::vector<WZObjectBase*>& out);
+// The first of them, or null. Reads use it, so it does not allocate.
+WZObjectBase* Instance_FirstLive(int target);
+
+const char* Object_GetName(int objectIndex);
+// The name of the object of an instance, and its id.
+const char* Instance_ObjectName(WZObjectBase* instance);
+int Instance_Id(WZObjectBase* instance);
+// While a rollback session replays, instances under its control refuse writes.
+bool Instance_RefusesWrites(WZObjectBase* instance);
+
+int Variable_BuiltIn_Find(const char* name);
+const char* Variable_BuiltIn_GetName(int index);
+bool Variable_BuiltIn_CanSet(int index);
+bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
+bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
+extern int BuiltIn_InstanceVarCount;
+
+// --- system: extension packages
+// ------------------------------------------------------------------------------
+
+int Extension_FindFunctionId(const char* name); // -1 when no package has it
+void Extension_CallFunction(CInstance* self, CInstance* other, int index, int argc, RValue* args,
+                            RValue& result);
+
+// --- data, graphics: functions with a checked and a fast form
+// --------------------------------------------------
+
+void DS_RegisterGridAccessors(bool validating);
+void SetVertexWriterFunctions(bool validating);
+
+// --- debug: profiler and debugger link
+// -------------------------------------------------------------------------
+
+extern bool ProfilerEnabled;
+void Profiler_Push(int kind, int id);
+void Profiler_Pop();
+bool Debug_IsConnected();
+bool Debug_IsEvaluating();
+// Shows the text in the debugger and returns once the game may go on.
+void Debug_ShowError(const std::string& text);
+// "-waitfordebugger": returns once a debugger is connected, or at once when none was asked for.
+void Debug_WaitForConnection();
+
+// --- runner: the running game
+// ----------------------------------------------------------------------------------
+
+// What was going on when an error struck, for the head of its report.
+struct RunningEvent {
+    int type = 0; // an event type; -2 room creation code, -1 shader compilation, 100000 a timeline moment
+    int number = 0;
+    int action = 0;
+    std::string subject; // the name of the object, room, shader or timeline
+    bool fragmentShader = false;
+};
+RunningEvent Run_DescribeEvent();
+bool Run_IsHeadless();
+bool Run_IsEnding(); // a request to end the game is pending
+// Around the error dialog: before it opens, and after it so that no key stays down.
+void Run_BeforeErrorDialog();
+void Run_ClearInput();
+void Run_ProcessMessages();
+void Run_EndAfterError();
+// Ends the process the orderly way.
+[[noreturn]] void Run_ExitProcess(int code);
