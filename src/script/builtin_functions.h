@@ -3,10 +3,10 @@
 // calls go through the index.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "script/builtin_row.h"
-#include "value/rvalue.h"
 
 class CScriptRef;
 
@@ -15,10 +15,9 @@ constexpr int FIRST_SCRIPT_ID = 100000;
 constexpr int FIRST_EXTENSION_ID = 500000;
 
 struct BuiltinFunction {
-    char name[64]; // at most 63 characters
+    std::string name;
     BuiltinRoutine routine;
     int argumentCount; // -1: any number; told to game code as a method's "length", never enforced
-    int id;            // -1 from registration on
 };
 
 extern std::vector<BuiltinFunction> BuiltinFunctions;
@@ -29,7 +28,7 @@ extern const BuiltinFunction* CurrentBuiltin;
 // While set, the data-structure and vertex functions check what they are given. Starts set.
 extern bool ValidatingMode;
 
-void Function_Add(const char* name, BuiltinRoutine routine, int argumentCount, bool ignored = false);
+void Function_Add(const char* name, BuiltinRoutine routine, int argumentCount);
 void Function_Replace(const char* name, BuiltinRoutine routine);
 void Function_FreeAll();
 // An index outside the table leaves the outputs as they are.
@@ -57,25 +56,3 @@ int Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& c
                              RValue* args);
 int Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef* method, int argc,
                         RValue* args);
-
-// The arguments of one call as routines want them: contiguous, with undefined behind the given ones up to 16.
-// Short lists live on the native stack, long ones on the heap. Holds plain values: whoever fills it with
-// counted copies calls Release.
-class ArgumentBlock {
-  public:
-    explicit ArgumentBlock(int count);
-    ~ArgumentBlock();
-    ArgumentBlock(const ArgumentBlock&) = delete;
-    ArgumentBlock& operator=(const ArgumentBlock&) = delete;
-
-    RValue* Values() { return values; }
-    RValue& operator[](int index) { return values[index]; }
-    int Count() const { return count; }
-    void Release();
-
-  private:
-    static constexpr int SHORT_LIST = 16;
-    RValue shortList[SHORT_LIST];
-    RValue* values = shortList;
-    int count;
-};

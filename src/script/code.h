@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "script/link_record.h"
-#include "value/rvalue.h"
 
+struct RValue;
 class WZObjectBase;
 struct DecodedCode; // the interpreter's own form of an instruction stream, see upcalls.h
 

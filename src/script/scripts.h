@@ -8,9 +8,8 @@
 #include <string>
 
 #include "script/link_record.h"
-#include "value/rvalue.h"
 
-class ByteReader;
+struct RValue;
 class CCode;
 class CScriptRef;
 class WZObjectBase;

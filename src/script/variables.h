@@ -6,8 +6,7 @@
 
 #include <cstdint>
 
-#include "value/rvalue.h"
-
+struct RValue;
 class WZObjectBase;
 
 constexpr int FIRST_NAMED_VARIABLE = 100000;

@@ -1,0 +1,8 @@
+// To put a folder's functions into the game's hands: include the folder's builtin_tables.h here and add its
+// tables to the list. The order of this list means nothing, ids come from function_order.cpp. A name that no
+// table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
+#include "runner/function_tables.h"
+
+std::vector<BuiltinTable> Function_Tables() {
+    return {};
+}
