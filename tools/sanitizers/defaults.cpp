@@ -1,0 +1,8 @@
+// Linked into every program of a sanitizer build, so that each can be started by hand without
+// environment variables and reports leaks of our own code only.
+
+// Drivers are unloaded before the leak report is written; their blocks would then show up without a
+// name that could be told apart from ours. Libraries stay loaded instead.
+extern "C" int dlclose(void*) { return 0; }
+
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1.so\n"; }

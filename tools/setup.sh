@@ -1,0 +1,49 @@
+# What ./play and ./test share: the list of packages, their installation, and the build.
+
+packages_to_play=(
+  g++ cmake ninja-build pkg-config
+  libsdl2-dev libgl-dev
+  libfreetype-dev libpng-dev libjpeg62-turbo-dev libgif-dev
+  zlib1g-dev libbz2-dev libjson-c-dev
+)
+packages_to_test=(
+  "${packages_to_play[@]}"
+  ccache mold
+  libgtest-dev libgmock-dev
+  xvfb xdotool
+  fonts-dejavu-core
+)
+
+say() { printf '\n== %s\n' "$*"; }
+
+# install_packages NAME...: installs those that are missing. Without root it names them and ends the script.
+install_packages() {
+  if ! command -v dpkg-query >/dev/null; then
+    say "This is not a Debian system, so nothing is installed. What the build needs, by its Debian names:"
+    echo "$*"
+    return
+  fi
+  local package missing=()
+  for package in "$@"; do
+    [ "$(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing+=("$package")
+  done
+  [ ${#missing[@]} = 0 ] && return
+  if [ "$(id -u)" != 0 ]; then
+    say "Some packages are missing. Please install them, then start this again:"
+    echo "sudo apt-get install ${missing[*]}"
+    exit 1
+  fi
+  say "Installing ${missing[*]}"
+  export DEBIAN_FRONTEND=noninteractive
+  apt-get update -q </dev/null || say "The package lists could not be renewed; going on with the old ones"
+  apt-get install -q -y --no-install-recommends "${missing[@]}" </dev/null
+}
+
+# build PRESET [TARGET...]: builds the named targets, or everything.
+build() {
+  local preset=$1
+  shift
+  say "Building ($preset)"
+  cmake --preset "$preset" >/dev/null
+  cmake --build --preset "$preset" ${1:+--target "$@"}
+}
