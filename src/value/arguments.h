@@ -1,0 +1,34 @@
+// How built-in functions read their arguments. Each getter converts one argument to the type the function
+// wants; a value of the wrong kind is a runtime error that names the function and the argument.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "value/rvalue.h"
+
+// The common kinds are answered here, everything else by the routine behind.
+namespace argument_detail {
+double GetReal(const RValue* args, int index);
+int32_t GetInt32(const RValue* args, int index);
+const char* GetString(const RValue* args, int index);
+} // namespace argument_detail
+
+bool Arg_GetBool(const RValue* args, int index);
+float Arg_GetFloat(const RValue* args, int index);
+inline double Arg_GetReal(const RValue* args, int index) {
+    return args[index].kind == VALUE_REAL ? args[index].real : argument_detail::GetReal(args, index);
+}
+int32_t Arg_GetInt32(const RValue* args, int index); // the low 32 bits: 3e9 gives -1294967296
+uint32_t Arg_GetUint32(const RValue* args, int index);
+int64_t Arg_GetInt64(const RValue* args, int index);
+void* Arg_GetPtr(const RValue* args, int index);
+int64_t Arg_GetPtrOrInt(const RValue* args, int index);
+// The string's own text, or the text of a number or struct in the scratch area. Valid until the function
+// returns; a function that runs game code in between copies it first.
+const char* Arg_GetString(const RValue* args, int index);
+
+// Space that stays in place until the next reset: when a built-in returns to the interpreter, when an
+// interpreter call ends, and at each frame.
+void* ArgScratch_Alloc(size_t size);
+void Arg_ResetStringScratch();

@@ -1,0 +1,89 @@
+// Script arrays, and the index operations through which everybody reads and writes their elements. An array
+// is shared by its values until one of them writes under another owner, which then gets a copy. The count
+// only tells of sharing: the collector alone frees arrays.
+#pragma once
+
+#include <cstdint>
+
+#include "value/rvalue.h"
+#include "value/script_object.h"
+
+class RefDynamicArrayOfRValue : public WZObjectBase {
+  public:
+    RefDynamicArrayOfRValue();
+    ~RefDynamicArrayOfRValue() override;
+
+    void AddRef() { ++refCount; }
+    void Release() { --refCount; }
+    void SetOwnerIfNone();
+    void Push(const RValue& item);
+
+    // New elements are the real 0, dropped ones are released. False, with nothing changed, when there is no
+    // memory for them. Moves the elements: keep no pointer to one across it.
+    bool SetLength(int64_t length);
+
+    bool GCMark(uint32_t* bitmap, int bitCount) override;
+    void Free(bool keepSmallMap) override;
+    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
+
+    int32_t refCount = 0;
+    int32_t arrayFlags = 0; // ARRAY_IMMUTABLE
+    RValue* items = nullptr;
+    int64_t owner = 0;
+    int32_t length = 0; // changed by SetLength alone
+
+  private:
+    bool Reserve(int64_t length);
+    void ReleaseItems();
+
+    int32_t capacity = 0;
+};
+
+constexpr int32_t ARRAY_IMMUTABLE = 1;
+
+// --- state that the interpreter and the variables share with the index operations ---
+
+// Whose code is running. A tag that is only compared, never followed; 0 for none.
+extern int64_t CurrentArrayOwner;
+// The object whose cell is being indexed, which the collector must know about; null for the global object.
+extern WZObjectBase* CurrentContainer;
+// The array that an element reference was last taken from, or null.
+extern RefDynamicArrayOfRValue* LastReferencedArray;
+// The game's option: without it, shared arrays are written in place.
+extern bool ArrayCopyOnWrite;
+
+// What the last index operation that failed was asked for. The caller clears `set`, and reports.
+struct ArrayIndexFault {
+    bool set = false;
+    int32_t index = 0;
+    int32_t secondIndex = 0;
+    int32_t length = 0;
+    int32_t unused = -1;
+};
+extern ArrayIndexFault IndexOutOfRange;
+
+// --- making arrays ---
+RefDynamicArrayOfRValue* RefDynamicArrayOfRValue_Create(); // empty, with one holder
+// A copy for one of the source's holders, which gives up the source.
+RefDynamicArrayOfRValue* Array_CloneWithOwner(RefDynamicArrayOfRValue* source, int64_t owner);
+// The value must hold nothing yet. The counts are followed by n doubles, or n pairs of a double and a text,
+// where a text that is not null wins.
+void Array_CreateReals(RValue& value, int count, ...);
+void Array_CreateMixed(RValue& value, int count, ...);
+void Array_CreateFromReals(RValue& value, int count, const double* reals);
+
+// --- elements. An index of WHOLE_VALUE means the value itself ---
+
+// Null when the value is no array or has no such element.
+RValue* RValue_GetArrayElementPtr(const RValue& value, int index);
+
+// False, with IndexOutOfRange set and a result of 0, for a bad index. For writing, the result is a VALUE_PTR
+// to the element, which becomes an array if it is none; `grow` makes a missing element. `result` holds a
+// value before and after.
+bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int index, bool forWrite = false,
+                      bool grow = false);
+// Turns the container into an array if it is none. A bad index stores nothing and sets IndexOutOfRange.
+void Array_SetIndexed(RValue& container, const RValue& source, WZObjectBase* self, int index);
+void Array_SetElement(RValue& array, const RValue& source, WZObjectBase* self, int index);
+void RValue_StoreWithAccessor(RValue& target, const RValue& source, WZObjectBase* self, int index);
+void Array_PushValue(RValue& array, const RValue& item);

@@ -1,0 +1,63 @@
+// The text of a string value: a shared, counted record that never changes while more than one value holds it.
+// Texts are UTF-8, end in a zero byte and have lengths in bytes. Counts are plain integers of the main
+// thread: another thread that finds a string hands it over instead of releasing it.
+#pragma once
+
+#include <cstdint>
+
+class RefString {
+  public:
+    RefString(const RefString&) = delete;
+    RefString& operator=(const RefString&) = delete;
+
+    // Null for a string that was made from a null text. Stays valid until the last holder lets go.
+    const char* Text() const {
+        if (head) Join();
+        return text;
+    }
+    int Length() const { return length; }
+    int Holders() const { return holders; }
+
+    void AddRef() { ++holders; }
+    void Release() {
+        if (--holders == 0) Destroy();
+    }
+
+  private:
+    friend RefString* RefString_Create(const char* text);
+    friend RefString* RefString_Create(const char* text, int length);
+    friend RefString* RefString_CreateEmpty(int length, char*& buffer);
+    friend RefString* RefString_Concat(RefString* left, RefString* right);
+    friend RefString* RefString_Append(RefString* left, const char* tail, int tailLength);
+
+    RefString() = default;
+    static RefString* New(int length, int capacity);
+    char* OwnSpace() { return reinterpret_cast<char*>(this + 1); }
+    void Join() const;
+    void Destroy();
+
+    // Game code builds long texts piece by piece. To keep that from copying the whole text each time, a long
+    // text plus a piece is first only noted down: `head` is the text so far, the piece stands in this
+    // record's own space. The first one to read the text joins them, in the head's block when nobody else
+    // holds the head.
+    mutable char* text = nullptr;
+    mutable RefString* head = nullptr;
+    mutable int32_t capacity = 0; // bytes that `text` has room for, its zero byte not counted
+    int32_t holders = 1;
+    int32_t length = 0;
+};
+
+// A new record with one holder, who is the caller.
+RefString* RefString_Create(const char* text); // a private copy; null gives a record without text
+RefString* RefString_Create(const char* text, int length);
+// For texts that are put together in place: the caller fills `length` bytes at `buffer` before anybody else
+// sees the record. The zero byte is there already.
+RefString* RefString_CreateEmpty(int length, char*& buffer);
+// A new record of both texts. Takes nothing from its arguments, which may be null. Cheap however long the
+// left text is, as long as texts grow at their end.
+RefString* RefString_Concat(RefString* left, RefString* right);
+
+// --- plain texts: tracked blocks of the memory manager that belong to whoever receives them ---
+char* String_Duplicate(const char* text); // null for null
+void* Code_Alloc(int size);
+void* Code_Realloc(void* block, int size);
