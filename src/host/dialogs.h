@@ -1,0 +1,46 @@
+// Message boxes and the desktop's dialogs. Without a display, while dialogs are not allowed, or where the
+// desktop has no dialog program, every dialog answers as cancelled at once and its text goes to the log. Main
+// thread only. Tests answer dialogs themselves (fake_dialogs.h).
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+struct HostMessage {
+    std::string caption;
+    std::string text;
+    std::vector<std::string> buttons = {"OK"}; // up to four; the first is the one for the Enter key
+};
+int Host_ShowMessage(const HostMessage& message); // the button's place in the list; -1 when cancelled
+
+enum class HostQuestionKind { message, yesNo, text, password, openFile, saveFile };
+
+struct HostFileFilter {
+    std::string description;
+    std::string patterns; // "*.txt;*.csv"
+};
+
+struct HostQuestion {
+    HostQuestionKind kind = HostQuestionKind::text;
+    std::string caption;
+    std::string text;
+    std::string initial; // text, password or file name to start with
+    std::string folder;  // where a file dialog starts; empty: the current one
+    std::vector<HostFileFilter> filters;
+};
+
+struct HostAnswer {
+    bool accepted = false;
+    std::string text; // what was entered, or the full path of the file
+};
+
+HostAnswer Host_Ask(const HostQuestion& question); // returns when the dialog is closed
+
+// A dialog that stays open while the game goes on. Destroying it closes it.
+class HostDialog {
+  public:
+    virtual ~HostDialog() = default;
+    virtual bool Finished(HostAnswer& answer) = 0; // fills the answer once the dialog is closed
+};
+std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question);

@@ -1,0 +1,21 @@
+// Answers dialogs in the player's place, for tests. While one lives, no dialog appears: each takes the next
+// answer, or is cancelled when there is none left, and leaves a line in `asked`.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "host/dialogs.h"
+
+class HostFakeDialogs {
+  public:
+    HostFakeDialogs();
+    ~HostFakeDialogs();
+    HostFakeDialogs(const HostFakeDialogs&) = delete;
+    HostFakeDialogs& operator=(const HostFakeDialogs&) = delete;
+
+    std::deque<int> buttons;        // for Host_ShowMessage
+    std::deque<HostAnswer> answers; // for Host_Ask and Host_OpenDialog
+    std::vector<std::string> asked; // "caption: text"
+};

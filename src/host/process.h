@@ -1,0 +1,50 @@
+// The process as a whole: start-up of the host layer, command line, environment, and what a crash report or a
+// debugger wants to know. The program's entry calls Host_Start first and Host_Stop last; clock, threads and
+// files work without it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+// `windowClass` is the name under which desktops group and find the windows of this program. Without a
+// display the start succeeds all the same: there are no windows then, and dialogs answer as cancelled.
+void Host_Start(int argumentCount, char** arguments, const char* windowClass);
+void Host_Stop();
+
+// Ends the process at once. Destructors of static objects don't run: other threads may still be using them.
+[[noreturn]] void Host_Exit(int code);
+
+const std::vector<std::string>& Host_CommandLine(); // the words after the program's name
+std::string Host_ProgramPath();
+std::optional<std::string> Host_GetEnvironment(const char* name);
+
+bool Host_IsMainThread();
+bool Host_HasDisplay(); // somebody may be looking: windows and dialogs can be seen
+
+// Headless runs switch dialogs off; they then answer as cancelled and leave their text in the log.
+void Host_AllowDialogs(bool allowed);
+bool Host_DialogsAllowed();
+
+// The handler runs on the crashing thread, on a stack of its own, with memory in an unknown state. When it
+// returns, the process dies of the signal as it would have without it.
+struct HostCrash {
+    int signal;
+    const char* name;    // "segmentation fault"
+    const void* address; // what could not be accessed, or the instruction that failed
+};
+using HostCrashHandler = void (*)(const HostCrash& crash);
+void Host_InstallCrashHandler(HostCrashHandler handler);
+
+size_t Host_StackBytesLeft(); // on the calling thread; cheap enough to ask on every call of a script
+size_t Host_HeapBytesInUse(); // by everybody in the process
+
+bool Host_DebuggerAttached();
+void Host_BreakIntoDebugger();               // does nothing unless a debugger is attached
+void Host_WriteToDebugger(const char* text); // what a debugger's console shows of a program
+
+int Host_ProcessId();
+std::string Host_NewUuid();      // "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx"
+std::string Host_GetMachineId(); // stays the same on one installation; "NOT SUPPORTED" where there is none

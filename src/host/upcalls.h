@@ -1,0 +1,5 @@
+// What the host layer expects of the floors above it.
+#pragma once
+
+// Writes a text to the engine's debug console, as it stands: the text brings its own line end (core).
+void Host_Log(const char* text);
