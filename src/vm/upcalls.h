@@ -1,0 +1,29 @@
+// What the interpreter expects of the floors above it, besides what script/upcalls.h lists already.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class WZObjectBase;
+
+// --- object: instances
+
+// The instances that a with-block visits for "all" (-3), an object index or an instance id, in list order and
+// each once. Leaves out those destroyed, deactivated or waiting for a rollback's destroy. An object names its
+// descendants' instances too, then those on the pending lists whose own object it is. `out` comes in empty.
+void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out);
+
+// --- debug: the debugger link, asked only while one is connected
+
+bool Debug_IsPolling();   // the link wants to be served while game code runs
+int64_t Debug_LastTick(); // when it was last served, on the engine's microsecond clock
+void Debug_Tick();        // serves it once
+int Debug_PausedLoop();   // returns when the game may go on
+void Profiler_SetPaused(bool paused);
+
+// Breakpoints are patched into the code itself. The first gives the game's own word when the address is
+// covered by one; the second runs the breakpoint's condition, if it has one.
+bool Breakpoint_FindCovered(const uint8_t* address, uint32_t& word);
+bool Breakpoint_ShouldStop(const uint8_t* address);
+void Breakpoints_Unpatch();
+void Breakpoints_Apply();
