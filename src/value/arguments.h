@@ -11,7 +11,8 @@
 namespace argument_detail {
 double GetReal(const RValue* args, int index);
 int32_t GetInt32(const RValue* args, int index);
-const char* GetString(const RValue* args, int index);
+extern bool ScratchInUse;
+void ResetScratch();
 } // namespace argument_detail
 
 bool Arg_GetBool(const RValue* args, int index);
@@ -31,4 +32,9 @@ const char* Arg_GetString(const RValue* args, int index);
 // Space that stays in place until the next reset: when a built-in returns to the interpreter, when an
 // interpreter call ends, and at each frame.
 void* ArgScratch_Alloc(size_t size);
-void Arg_ResetStringScratch();
+// A value in the scratch area, unset at first. The reset releases what it holds.
+RValue& ArgScratch_AllocValue();
+
+inline void Arg_ResetStringScratch() {
+    if (argument_detail::ScratchInUse) argument_detail::ResetScratch();
+}

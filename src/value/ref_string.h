@@ -12,7 +12,7 @@ class RefString {
 
     // Null for a string that was made from a null text. Stays valid until the last holder lets go.
     const char* Text() const {
-        if (head) Join();
+        if (capacity == UNJOINED) Join();
         return text;
     }
     int Length() const { return length; }
@@ -28,20 +28,23 @@ class RefString {
     friend RefString* RefString_Create(const char* text, int length);
     friend RefString* RefString_CreateEmpty(int length, char*& buffer);
     friend RefString* RefString_Concat(RefString* left, RefString* right);
-    friend RefString* RefString_Append(RefString* left, const char* tail, int tailLength);
-
-    RefString() = default;
-    static RefString* New(int length, int capacity);
-    char* OwnSpace() { return reinterpret_cast<char*>(this + 1); }
-    void Join() const;
-    void Destroy();
 
     // Game code builds long texts piece by piece. To keep that from copying the whole text each time, a long
     // text plus a piece is first only noted down: `head` is the text so far, the piece stands in this
     // record's own space. The first one to read the text joins them, in the head's block when nobody else
     // holds the head.
-    mutable char* text = nullptr;
-    mutable RefString* head = nullptr;
+    static constexpr int UNJOINED = -1;
+
+    RefString() = default;
+    static RefString* New(int length, int ownSpace);
+    char* OwnSpace() const;
+    void Join() const;
+    void Destroy();
+
+    mutable union {
+        char* text = nullptr; // in the record's own space or in a block of its own
+        RefString* head;
+    };
     mutable int32_t capacity = 0; // bytes that `text` has room for, its zero byte not counted
     int32_t holders = 1;
     int32_t length = 0;

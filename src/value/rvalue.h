@@ -122,17 +122,14 @@ inline void RValue_AddRef(RValue& value) {
     }
 }
 
-// Copies the payload of a string, array or object; kind and flags were copied already.
-inline void RValue_CopyRef(RValue& destination, const RValue& source) {
-    destination.pointer = source.pointer;
-    RValue_AddRef(destination);
-}
-
-// For a destination that holds nothing yet.
+// Both make a destination that holds nothing yet a copy of the source.
 inline RValue& RValue_CopyConstruct(RValue& destination, const RValue& source) {
     destination = source;
     RValue_AddRef(destination);
     return destination;
+}
+inline void RValue_CopyRef(RValue& destination, const RValue& source) {
+    RValue_CopyConstruct(destination, source);
 }
 
 // For a destination that holds a value, which may be the source itself or keep the source alive.
