@@ -1,0 +1,268 @@
+// Everything that game code can hold and that the collector frees is a WZObjectBase: structs, instances,
+// arrays, methods, weak references and the structs through which game code sees engine resources. An object
+// is made with `new` or WZObjectBase_Alloc, belongs to the collector from its constructor on, and must be
+// reachable from the global object, the root container or another object by the end of the step.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "value/property_accessor.h"
+#include "value/rvalue.h"
+#include "value/variable_cells.h"
+
+class CInstance;
+class CScript;
+class CWeakRef;
+class GCFreeList;
+
+// What family an object belongs to.
+enum ObjectKind : int32_t {
+    OBJECT_STRUCT = 0,
+    OBJECT_INSTANCE = 1,
+    OBJECT_GETTER_SETTER = 2, // game code's own property: the getter in variable 0, the setter in variable 1
+    OBJECT_METHOD = 3,        // a CScriptRef
+    OBJECT_ACCESSOR = 4,      // an engine property, see property_accessor.h
+    OBJECT_ARRAY = 5,
+    OBJECT_WEAK_REF = 6,
+    OBJECT_CONTAINER = 7, // the root container, and the proxies of engine resources
+    OBJECT_SEQUENCE = 8,
+    OBJECT_SEQUENCE_INSTANCE = 9,
+    OBJECT_SEQUENCE_TRACK = 10,
+    OBJECT_ANIM_CURVE = 11,
+    OBJECT_ANIM_CURVE_CHANNEL = 12,
+    OBJECT_CURVE_POINT = 13,
+    OBJECT_KEYFRAME_STORE = 14,
+    OBJECT_KEYFRAME = 15,
+    OBJECT_TRACK_KEY = 16,
+    OBJECT_TRACK_EVAL_NODE = 18,
+    OBJECT_NINE_SLICE = 20,
+    OBJECT_FILTER_HOST = 21,
+    OBJECT_EFFECT_INSTANCE = 22,
+};
+constexpr int OBJECT_KIND_COUNT = 23;
+
+// The attributes of a property, in the flags word of its value.
+enum PropertyFlags : uint32_t {
+    PROPERTY_ENUMERABLE = 1,
+    PROPERTY_CONFIGURABLE = 2,
+    PROPERTY_WRITABLE = 4,
+    PROPERTY_HIDDEN = PROPERTY_CONFIGURABLE | PROPERTY_WRITABLE,
+    PROPERTY_NORMAL = PROPERTY_ENUMERABLE | PROPERTY_HIDDEN, // what a variable gets that game code writes
+};
+
+enum ObjectFlags : uint32_t {
+    OBJECT_EXTENSIBLE = 1,  // new variables may be added
+    OBJECT_DISPOSED = 2,    // its dispose method has run
+    OBJECT_CONSTRUCTOR = 4, // on a method: its function builds structs
+    OBJECT_QUEUED = 16,     // waits on the collector's work list
+};
+
+// How an object answers reads, deletes and writes of its properties by name, see properties.h.
+using GetPropertyHandler = void (*)(WZObjectBase* object, RValue& out, const char* name);
+using DeletePropertyHandler = bool (*)(WZObjectBase* object, const char* name, bool strict);
+using PutPropertyHandler = int (*)(WZObjectBase* object, const char* name, const RValue& value, bool strict);
+
+// One property of an engine struct. No setter: read-only.
+struct ClassMember {
+    const char* name;
+    CompiledRoutine getter;
+    CompiledRoutine setter;
+};
+
+class CInstanceBase {
+  public:
+    CInstanceBase() = default;
+    virtual ~CInstanceBase() = default;
+    CInstanceBase(const CInstanceBase&) = delete;
+    CInstanceBase& operator=(const CInstanceBase&) = delete;
+
+    // The cell to read or write a variable through. An engine property reads as its getter's result, in a
+    // place that lasts until the argument scratch area is reset.
+    virtual RValue& GetVarRef(int id) = 0;
+    virtual RValue& GetVarRefForWrite(int id) = 0;
+
+    static void* operator new(size_t size);
+    static void operator delete(void* block);
+
+    RValue* slots = nullptr; // variables by position; null when the object keeps them in its map
+};
+
+class WZObjectBase : public CInstanceBase {
+  public:
+    // Enters the object into the collector's table. `slotCount` only says that the object has variables by
+    // position: AllocateSlots makes their array.
+    explicit WZObjectBase(ObjectKind kind, int slotCount = 0, uint32_t defaultKind = VALUE_UNSET);
+    // Safe for objects that the collector still knows: they are taken off its lists.
+    ~WZObjectBase() override;
+
+    RValue& GetVarRef(int id) override;
+    RValue& GetVarRefForWrite(int id) override;
+
+    // --- collector: what a class with references of its own overrides ---
+
+    // Marks the object and queues what it refers to. False when there was nothing to do. An override calls
+    // the base first and, when that answered true, queues its own references with GC_QueueMark.
+    virtual bool GCMark(uint32_t* bitmap, int bitCount);
+    virtual bool GCMarkSelf(uint32_t* bitmap, int bitCount);
+    virtual void GCMarkChildren(uint32_t* bitmap, int bitCount);
+
+    // Lets go of everything, now. Deletes the object unless its kind is pooled: then the caller pools it.
+    virtual void Free(bool keepSmallMap);
+    // The same on the collector thread, as is the destructor that follows. Neither may touch anything that
+    // the main thread can reach, nor release a string or an array: those go to the free list. Whatever an
+    // object must sign off from belongs into DetachWeakRefs.
+    virtual void FreeDeferred(bool keepSmallMap, GCFreeList& freeList);
+    // The last call on the main thread before the object is freed. An override ends with the base's.
+    virtual void DetachWeakRefs();
+    // The object's "@@Dispose@@" member, shared, or unset.
+    virtual RValue GetDisposeMethod();
+
+    // Releases variables and slots. With a free list this is the collector thread.
+    void FreeContents(bool keepSmallMap, GCFreeList* freeList = nullptr);
+    // Releases an object that its owner knows to be unreachable, without waiting for the collector.
+    static void Dispose(WZObjectBase* object, bool keepSmallMap);
+
+    // --- variables by id ---
+
+    bool HasSlots() const { return slotCount > 0; }
+    void AllocateSlots(int count);
+    VariableMap* Variables() const { return variables; } // null while there are none
+
+    RValue* FindVar(int id) const;  // from the map; null when missing
+    RValue* FindSlot(int id) const; // from the slot array or the map; null when missing
+    RValue& GetOrAddVar(int id);    // as above, made when missing
+    RValue& GetSlot(int id);
+    // Stores into the slot array, which grows as needed.
+    bool GrowSlots(int index, const RValue& value);
+
+    // --- variables by name ---
+
+    RValue& GetVarByName(const char* name);
+    // Null only for a name that no variable has. A known name that the object lacks gives a new, unset cell.
+    RValue* FindVarByName(const char* name);
+    bool HasVar(const char* name) const;
+    bool VarExists(const char* name);
+
+    // Set a member, unless the object takes no new ones.
+    void Add(const char* name, const RValue& value, uint32_t propertyFlags);
+    void AddString(const char* name, const char* text, uint32_t propertyFlags);
+    void AddInt(const char* name, int number, uint32_t propertyFlags); // stored as a real
+    void AddReal(const char* name, double number, uint32_t propertyFlags);
+    void AddObject(const char* name, WZObjectBase* object, uint32_t propertyFlags);
+    void AddPtr(const char* name, void* pointer, uint32_t propertyFlags);
+    void AddInt64(const char* name, int64_t number, uint32_t propertyFlags);
+    void AddBool(const char* name, bool truth, uint32_t propertyFlags);
+
+    // --- classes, prototypes, weak references ---
+
+    // Makes the object a struct of an engine class. The class's prototype is made once and kept in `holder`,
+    // which the collector clears when the game ends.
+    void InitClass(WZObjectBase*& holder, const char* className, const char* prototypeClassName,
+                   std::span<const ClassMember> members = {});
+    void SetPrototype(WZObjectBase* object);
+    void UseDefaultHandlers();
+    bool IsExtensible() const { return flags & OBJECT_EXTENSIBLE; }
+
+    void AddWeakRef(CWeakRef* reference);
+    void RemoveWeakRef(CWeakRef* reference);
+
+    VariableMap* variables = nullptr;
+    WZObjectBase* prototype = nullptr; // set through SetPrototype
+    const char* className = nullptr;   // not owned
+    uint32_t flags = OBJECT_EXTENSIBLE;
+    ObjectKind objectKind;
+
+    // The collector's notes about the object. Nobody else writes them.
+    int32_t tableSlot = -1;
+    int32_t generation = 0;
+    uint32_t markEpoch = 0;
+    uint32_t birthEpoch = 0;
+    uint32_t rememberedBy = 0; // one bit for each generation
+    int32_t queuePosition = 0; // while OBJECT_QUEUED is set
+
+    int32_t slotCount = 0;
+    int32_t slotCapacity = 0;
+    uint32_t defaultKind; // the kind of cells that a lookup makes
+
+    GetPropertyHandler getOwnProperty = nullptr;
+    DeletePropertyHandler deleteProperty = nullptr;
+    PutPropertyHandler defineOwnProperty = nullptr;
+
+    WZObjectBase* poolNext = nullptr; // while the object waits in a pool to be used again
+    CWeakRef** weakRefs = nullptr;    // those that point here
+    uint32_t weakRefCount = 0;
+    uint32_t weakRefCapacity = 0;
+};
+
+// A new object of class WZObjectBase, from the pool of its kind when there is one.
+WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray);
+void WZObjectBase_FreePools();
+
+// Structs with the class "Object" and the prototype that all of them share.
+void Struct_InitAsObject(WZObjectBase* object);
+void Struct_InitAsObject(RValue& value);
+
+// The toString of structs: their own members, or those of all their prototypes as well.
+void Struct_ToString(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
+void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
+
+// A method value: a function, and what it is bound to. Exactly one of script, builtin and compiled is set.
+class CScriptRef : public WZObjectBase {
+  public:
+    explicit CScriptRef(int slotCount = 0, uint32_t defaultKind = VALUE_UNSET);
+    ~CScriptRef() override;
+
+    bool GCMark(uint32_t* bitmap, int bitCount) override;
+
+    using Routine = void (*)(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
+
+    CScript* script = nullptr;
+    Routine builtin = nullptr;
+    CompiledRoutine compiled = nullptr;
+    RValue scope = RValue::Unset();     // the struct that is the outer scope of the call's locals
+    RValue boundSelf = RValue::Unset(); // an object: the self of every call
+    WZObjectBase* statics = nullptr;    // the static variables, and the prototype of structs it builds
+    Routine construct = nullptr;        // what `new` calls on a function object
+    int (*instanceOf)(CScriptRef* function, const RValue& value) = nullptr;
+    const char* functionName = nullptr; // not owned
+};
+
+// Null when the value holds no method.
+inline CScriptRef* RValue_GetMethod(const RValue& value) {
+    return RValue_GetKind(value) == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_METHOD
+               ? static_cast<CScriptRef*>(value.object)
+               : nullptr;
+}
+
+// Points to an object without keeping it alive. Game code reads the object through the member "ref".
+class CWeakRef : public WZObjectBase {
+  public:
+    CWeakRef();
+    ~CWeakRef() override;
+
+    void DetachWeakRefs() override;
+
+    // Signs off from the old target; the caller adds the reference to the new one with AddWeakRef.
+    void SetTarget(WZObjectBase* object);
+
+    WZObjectBase* target = nullptr; // null once the target is gone
+};
+
+// The collector's root: whatever engine code registers here stays alive until it is removed. The loading of a
+// game makes the one container and stores it in the global object.
+class GCObjectContainer : public WZObjectBase {
+  public:
+    GCObjectContainer();
+    ~GCObjectContainer() override;
+
+    bool GCMark(uint32_t* bitmap, int bitCount) override;
+
+    CRobinHoodMap<WZObjectBase*, WZObjectBase*> members;
+};
+extern GCObjectContainer* ObjectContainer;
+
+// Nothing happens while there is no container.
+void GCObjectContainer_Add(WZObjectBase* object);
+void GCObjectContainer_Remove(WZObjectBase* object);
