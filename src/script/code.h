@@ -46,7 +46,7 @@ enum CodeFlags : uint32_t {
 class CCode {
   public:
     // `index` counts the code entries of the game; its top bit marks a constructor.
-    explicit CCode(uint32_t index, int kind = 0);
+    explicit CCode(uint32_t index);
     virtual ~CCode();
     CCode(const CCode&) = delete;
     CCode& operator=(const CCode&) = delete;
@@ -55,7 +55,6 @@ class CCode {
 
     CCode* next = nullptr; // all entries, newest first
     CCode* previous = nullptr;
-    int32_t kind = 1;
     const char* name = nullptr;   // in the data file or the link record
     const char* source = nullptr; // from the debug information; null when that has none
     int32_t index = 0;
@@ -72,20 +71,22 @@ class CCode {
   private:
     void TakeCompiledEntry();
     void TakeBytecode(uint32_t constructorMark);
+    void TakeLineTable();
 };
 
 extern CCode* CodeChain;
 extern int CodeChainCount;
 
 // The list of the entries that rooms, objects and instances refer to by position.
-int Code_AddCode(int index, int kind = 0); // -1 adds an empty place
+int Code_AddCode(int index); // answers the position; -1 adds an empty place
 CCode* Code_GetCode(int position);
 void Code_FreeList();
 
-// Always answers true: a failure leaves as an exception. The last argument is not used.
-bool Code_Run(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& result, int unused = 0);
-bool Code_RunChecked(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& result, int unused = 0);
-bool Code_RunOrError(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& result, int unused = 0);
+// Runs an entry with the arguments of the script call that is running. A failure leaves as an exception.
+bool Code_Run(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& result);
+inline bool Code_RunChecked(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& result) {
+    return Code_Run(self, other, code, result);
+}
 
 // The arguments of the script call that is running. The area holds exactly VM_ArgumentCount values.
 extern RValue* VM_ArgumentArea;

@@ -5,25 +5,24 @@
 
 #include <string>
 
-class RefString;
-
 [[noreturn]] void Error_ReportFatal(const char* message);
 void Error_Show(const char* text, bool abort);
-// Lays the text out and shows it. True when the player chose to abort.
-bool Error_FormatDialogText(const char* text, bool allowIgnore);
 
 // What the code-error dialog shows. Copy and Clear work on this text.
 struct ErrorFormRecord {
     std::string text;
     bool allowIgnore = false;
 };
-// 1: abort, 0: ignore.
-int ErrorDialog_Show(ErrorFormRecord& record);
-void ErrorForm_Init();
+
+std::string Error_LayOutText(const char* text);
+// Shows the text in the dialog, or in the debugger when one is connected. True when the player chose to
+// abort.
+bool Error_FormatDialogText(const char* text, bool allowIgnore);
+bool ErrorDialog_Show(ErrorFormRecord& record);
 
 extern bool ErrorOccurred;            // game code reads and writes it as error_occurred
 extern std::string ErrorLast;         // error_last
-extern bool ErrorAborting;            // nothing more is shown once the game ends for an error
+extern bool ErrorAborting;            // the game is ending for an error: nothing more is shown
 extern bool ErrorDialogsEnabled;      // "-noerrors" clears it
-extern bool GameOptions_AbortOnError; // set by the data file's options
+extern bool GameOptions_AbortOnError; // the game's options: no error can be ignored
 extern bool BreakOnError;             // stop in an attached debugger before the dialog opens

@@ -18,7 +18,7 @@ enum InstanceKind {
     TARGET_SELF = -1,
     TARGET_OTHER = -2,
     TARGET_ALL = -3,
-    TARGET_NONE = -4,
+    TARGET_NOONE = -4,
     TARGET_GLOBAL = -5,
 };
 
