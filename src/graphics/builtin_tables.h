@@ -1,0 +1,8 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
+BuiltinTable Matrix_Builtins();
+BuiltinTable Light_Builtins();

@@ -1,0 +1,61 @@
+// What the graphics folder expects of the floors above it. The folder named over each group defines its
+// functions.
+#pragma once
+
+#include <cstdint>
+
+#include "graphics/matrices.h"
+
+class TextureD3D;
+
+// --- sprite
+// ---------------------------------------------------------------------------------------------------
+
+void Background_InitTextures(); // when the device is there
+void Sprite_InitTextures();
+
+// --- room
+// -----------------------------------------------------------------------------------------------------
+
+extern bool LayersEnabled; // games with room layers and cameras; older ones draw by plain views
+
+bool Room_GetCurrentSize(int& width, int& height); // false without a room
+bool Room_ViewShowsRoom(int view); // of the current room: visible, and not into a surface of its own
+// From the room's units to -1 to 1 across the view port, and back; false when there is no such camera. The
+// view is brought up to date first.
+bool Camera_GetViewProjection(int camera, Matrix& out);
+bool Camera_GetInverseViewProjection(int camera, Matrix& out);
+
+// --- input
+// ----------------------------------------------------------------------------------------------------
+
+void Input_GetMousePosition(int device, int& x, int& y); // in window pixels; devices 0 to 9
+
+// --- debug
+// ----------------------------------------------------------------------------------------------------
+
+void DebugOverlay_Init();
+void DebugOverlay_StartFrame();
+void DebugOverlay_Draw();
+void DebugOverlay_Hook();
+TextureD3D* DebugOverlay_FontTexture();
+void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// --- runner
+// ---------------------------------------------------------------------------------------------------
+
+// What the game's header says of its window. The build mode is 1 to 4, 2 where the header has none.
+struct GameWindowHeader {
+    int width = 640, height = 480;
+    uint32_t flags = 0;
+    int buildMode = 2;
+};
+GameWindowHeader Runner_GetWindowHeader();
+extern bool GameHeader_DebuggerDisabled;
+extern bool GameOptions_ShowCursor;
+
+// Frees what waits to be freed, for at most so many microseconds. Answers how many of them are left.
+int64_t Run_DeferredFree(int64_t budget);
+void Runner_ProcessMessages();
+void Runner_ShowMessage(const char* text);
+void Runner_ResendWindowIcons();
