@@ -1,0 +1,117 @@
+// Where the engine's memory comes from. Small blocks are served from pools, so that the thousands that a
+// frame makes and drops cost next to nothing; the rest comes from the C library as tracked blocks. Any thread
+// may take and free blocks, wherever they came from; the thread that called MemoryManager_Init does so
+// fastest.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <new>
+
+// Switches the pools on. Blocks taken before are freed as what they are.
+void MemoryManager_Init();
+
+void* MemoryManager_Alloc(size_t size, bool zero = true); // null for 0 bytes, and when memory has run out
+// The same for callers that must not be left by an exception of the out-of-memory handler, as in hooks of
+// C libraries.
+void* MemoryManager_AllocRaw(size_t size, bool zero = true);
+void* MemoryManager_AllocAligned(size_t size, size_t alignment, bool zero = true);
+void MemoryManager_Free(void* block); // null is fine; what the manager did not hand out goes to the C library
+
+// Growth is zero-filled. The block moves unless its size stays the same. Null, with the old block intact,
+// when memory has run out. Blocks of MemoryManager_AllocAligned cannot be resized.
+void* MemoryManager_Realloc(void* block, size_t size);
+
+// For extension packages, which get it as a plain function.
+void MemoryManager_FreePtr(void* block);
+
+// True for blocks with a header of their own, false for pool blocks, null and foreign pointers.
+bool MemoryManager_IsTracked(const void* block);
+
+// Is told what could not be had. May throw; when it returns, the caller gets null. Null at first.
+using OutOfMemoryHandler = void (*)(const char* message, bool fatal);
+void MemoryManager_SetOutOfMemoryHandler(OutOfMemoryHandler handler);
+
+// --- figures ---
+
+// Bytes in use by the process, and bytes that lie ready in pools (which the first number leaves out).
+void MemoryManager_GetUsage(int64_t& used, int64_t& held);
+int64_t MemoryManager_PoolFreeBytes();
+// Logs the total. The callback, which may be null, gets it as well, under the name "totalUsed".
+using MemoryReportCallback = void (*)(void* target, const char* name, int64_t value);
+void MemoryManager_ReportTotal(MemoryReportCallback callback, void* target);
+
+// --- C++ ---
+
+// Base of classes whose objects are made with `new`: their memory comes from here, aligned to 16 bytes. The
+// global operators stay the C++ library's own, since system libraries in the process share them.
+class EngineObject {
+  public:
+    static void* operator new(size_t size);
+    static void* operator new(size_t size, std::align_val_t alignment);
+    static void* operator new(size_t, void* place) noexcept { return place; }
+    static void* operator new[](size_t size) { return operator new(size); }
+    static void* operator new[](size_t size, std::align_val_t alignment) {
+        return operator new(size, alignment);
+    }
+    static void operator delete(void* block) noexcept { MemoryManager_Free(block); }
+    static void operator delete(void* block, std::align_val_t) noexcept { MemoryManager_Free(block); }
+    static void operator delete(void*, void*) noexcept {}
+    static void operator delete[](void* block) noexcept { MemoryManager_Free(block); }
+    static void operator delete[](void* block, std::align_val_t) noexcept { MemoryManager_Free(block); }
+};
+
+// An owned block.
+struct BlockDeleter {
+    void operator()(void* block) const { MemoryManager_Free(block); }
+};
+template<class T> using OwnedBlock = std::unique_ptr<T, BlockDeleter>;
+using OwnedText = OwnedBlock<char[]>;
+
+// --- pools ---
+
+// Blocks of one size, carved from large pages that are never given back. A pool belongs to one thread.
+// Besides the pools behind MemoryManager_Alloc there are some that their owners use directly:
+//     void* block = pool.Alloc();
+//     if (!pool.FreeBlock(block)) MemoryManager_Free(block); // not from a page of this pool
+// Without ZORVANE_BLOCK_POOLS Alloc answers blocks of their own, so that sanitizers see each of them.
+class CBucket {
+  public:
+    // Registered pages are known to MemoryManager_Free.
+    constexpr CBucket(int blockSize, int pageBytes, bool registered)
+        : blockSize(blockSize), pageBytes(pageBytes), registered(registered) {}
+    CBucket(const CBucket&) = delete;
+    CBucket& operator=(const CBucket&) = delete;
+
+    void* Alloc(); // not zero-filled; throws std::bad_alloc
+    bool FreeBlock(void* block);
+    bool Contains(const void* block) const;
+    // Stops the program when a free block lies outside the pool's pages: something wrote over it.
+    void Verify() const;
+
+    int BlockSize() const { return blockSize; }
+    int FreeCount() const { return freeCount; }
+    int InUse() const { return blockCount - freeCount; }
+
+  private:
+    friend class PoolSet;
+    struct FreeListEntry {
+        FreeListEntry* next;
+    };
+    struct Page;
+
+    bool AddPage();
+
+    Page* pages = nullptr;
+    FreeListEntry* freeList = nullptr;
+    int32_t freeCount = 0;
+    int32_t blockCount = 0;
+    const int32_t blockSize;
+    const int32_t pageBytes;
+    const bool registered;
+};
+
+// The interpreter's stacks.
+extern CBucket InterpreterStackPool;
+constexpr int INTERPRETER_STACK_BYTES = 32768;

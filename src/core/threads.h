@@ -1,0 +1,69 @@
+// Named locks and worker threads. A worker checks its record's stop flag between pieces of work and ends on
+// its own; nobody kills threads. HostSignal and HostCondition of the host layer serve for waiting.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "host/threads.h"
+
+// Re-entrant: its owner may lock it again and unlocks it as often. The name is for whoever reads the code.
+class Mutex {
+  public:
+    explicit Mutex(const char* name) {}
+
+    bool Lock() {
+        lock.Lock();
+        return true;
+    }
+    bool TryLock() { return lock.TryLock(); }
+    void Unlock() { lock.Unlock(); }
+
+  private:
+    HostLock lock;
+};
+
+// The same for extension packages, which hold locks by pointer.
+Mutex* Mutex_Create(const char* name);
+void Mutex_Destroy(Mutex* mutex); // null is fine
+
+// Holds a lock until the scope ends, by whatever way, or until Unlock.
+class ScopedLock {
+  public:
+    explicit ScopedLock(Mutex& mutex) : mutex(mutex), held(mutex.Lock()) {}
+    ~ScopedLock() { Unlock(); }
+    ScopedLock(const ScopedLock&) = delete;
+    ScopedLock& operator=(const ScopedLock&) = delete;
+
+    void Unlock() {
+        if (held) mutex.Unlock();
+        held = false;
+    }
+
+  private:
+    Mutex& mutex;
+    bool held;
+};
+
+// Belongs to whoever starts the thread and must outlive it: call Thread_Wait before letting go of it.
+struct ThreadRecord {
+    using Routine = int64_t (*)(ThreadRecord* record);
+
+    int32_t lastError = 0;                   // the system's number when the start failed
+    std::atomic<bool> stopRequested = false; // set by Thread_RequestStop
+    std::atomic<bool> running = false;       // from the start until the routine has returned
+    void* userData = nullptr;
+    Routine routine = nullptr;
+    Mutex termMutex{"TermMutex"}; // for owners that must keep the thread from stopping while they look at it
+    HostThread thread;
+};
+
+enum ThreadPriority { THREAD_BELOW_NORMAL = 0, THREAD_NORMAL = 1, THREAD_TIME_CRITICAL = 2 };
+
+// False when the system gave no thread; `lastError` tells why.
+bool Thread_Start(ThreadRecord& record, ThreadRecord::Routine routine, void* userData, const char* name,
+                  int priority);
+void Thread_RequestStop(ThreadRecord& record);
+int64_t Thread_Wait(ThreadRecord& record); // answers the routine's result, 0 at once when nothing was started
+
+void Thread_Sleep(int milliseconds);
