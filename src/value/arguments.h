@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "value/rvalue.h"
+#include "value/conversions.h"
 
 // The common kinds are answered here, everything else by the routine behind.
 namespace argument_detail {
@@ -20,7 +20,11 @@ float Arg_GetFloat(const RValue* args, int index);
 inline double Arg_GetReal(const RValue* args, int index) {
     return args[index].kind == VALUE_REAL ? args[index].real : argument_detail::GetReal(args, index);
 }
-int32_t Arg_GetInt32(const RValue* args, int index); // the low 32 bits: 3e9 gives -1294967296
+// The low 32 bits: 3e9 gives -1294967296.
+inline int32_t Arg_GetInt32(const RValue* args, int index) {
+    return args[index].kind == VALUE_REAL ? static_cast<int32_t>(Real_ToInt64(args[index].real))
+                                          : argument_detail::GetInt32(args, index);
+}
 uint32_t Arg_GetUint32(const RValue* args, int index);
 int64_t Arg_GetInt64(const RValue* args, int index);
 void* Arg_GetPtr(const RValue* args, int index);

@@ -10,7 +10,7 @@
 
 class RefDynamicArrayOfRValue : public WZObjectBase {
   public:
-    RefDynamicArrayOfRValue();
+    RefDynamicArrayOfRValue(); // without holders: RefDynamicArrayOfRValue_Create makes one with its first
     ~RefDynamicArrayOfRValue() override;
 
     void AddRef() { ++refCount; }
@@ -33,8 +33,7 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     int32_t length = 0; // changed by SetLength alone
 
   private:
-    bool Reserve(int64_t length);
-    void ReleaseItems();
+    bool SetCapacity(int64_t capacity);
 
     int32_t capacity = 0;
 };
@@ -84,6 +83,6 @@ bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int
                       bool grow = false);
 // Turns the container into an array if it is none. A bad index stores nothing and sets IndexOutOfRange.
 void Array_SetIndexed(RValue& container, const RValue& source, WZObjectBase* self, int index);
-void Array_SetElement(RValue& array, const RValue& source, WZObjectBase* self, int index);
+void Array_SetElement(RValue& value, const RValue& source, WZObjectBase* self, int index);
 void RValue_StoreWithAccessor(RValue& target, const RValue& source, WZObjectBase* self, int index);
 void Array_PushValue(RValue& array, const RValue& item);

@@ -59,6 +59,8 @@ RefString* RefString_CreateEmpty(int length, char*& buffer);
 // A new record of both texts. Takes nothing from its arguments, which may be null. Cheap however long the
 // left text is, as long as texts grow at their end.
 RefString* RefString_Concat(RefString* left, RefString* right);
+// False, and a runtime error, for a length that no string can have.
+bool RefString_CanHold(int64_t length);
 
 // --- plain texts: tracked blocks of the memory manager that belong to whoever receives them ---
 char* String_Duplicate(const char* text); // null for null

@@ -1,0 +1,299 @@
+#include "value/ref_array.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstring>
+
+#include "core/memory_manager.h"
+#include "value/collector.h"
+#include "value/object_release.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+int64_t CurrentArrayOwner = 0;
+WZObjectBase* CurrentContainer = nullptr;
+RefDynamicArrayOfRValue* LastReferencedArray = nullptr;
+bool ArrayCopyOnWrite = true;
+ArrayIndexFault IndexOutOfRange;
+
+// --- the array itself ---
+
+RefDynamicArrayOfRValue::RefDynamicArrayOfRValue() : WZObjectBase(OBJECT_ARRAY) {}
+
+RefDynamicArrayOfRValue::~RefDynamicArrayOfRValue() {
+    for (int i = 0; i < length; ++i) {
+        RValue_Free(items[i]);
+    }
+    MemoryManager_Free(items);
+}
+
+void RefDynamicArrayOfRValue::SetOwnerIfNone() {
+    if (owner == 0) owner = CurrentArrayOwner;
+}
+
+// Appending is what games do most, so storage that grows gets room for more. What lies beyond the length is
+// not initialised.
+bool RefDynamicArrayOfRValue::SetCapacity(int64_t newCapacity) {
+    if (newCapacity == 0) {
+        MemoryManager_Free(items);
+        items = nullptr;
+    } else {
+        auto* moved = static_cast<RValue*>(MemoryManager_Alloc(newCapacity * sizeof(RValue), false));
+        if (!moved) return false;
+        if (length > 0) memcpy(static_cast<void*>(moved), items, length * sizeof(RValue));
+        MemoryManager_Free(items);
+        items = moved;
+    }
+    capacity = static_cast<int32_t>(newCapacity);
+    return true;
+}
+
+bool RefDynamicArrayOfRValue::SetLength(int64_t newLength) {
+    if (newLength < 0 || newLength > INT32_MAX) return false;
+    if (newLength > capacity) {
+        int64_t roomy = capacity == 0 ? newLength : std::max<int64_t>(newLength, int64_t(capacity) * 2);
+        if (!SetCapacity(std::min<int64_t>(roomy, INT32_MAX))) return false;
+    }
+    if (newLength > length) {
+        memset(static_cast<void*>(items + length), 0, (newLength - length) * sizeof(RValue));
+    }
+    while (length > newLength) {
+        RValue_Free(items[--length]);
+    }
+    length = static_cast<int32_t>(newLength);
+    if (length < capacity / 4) SetCapacity(length);
+    return true;
+}
+
+void RefDynamicArrayOfRValue::Push(const RValue& item) {
+    RValue copy = item; // growing may move the item, if it is one of this array's
+    if (length == capacity) {
+        if (!SetLength(int64_t(length) + 1)) return;
+    } else {
+        ++length;
+    }
+    if (!RValue_HoldsReference(copy)) {
+        RValue_CopyConstruct(items[length - 1], copy);
+        return;
+    }
+    OwnerScope owner(this);
+    RValue_CopyConstruct(items[length - 1], copy);
+}
+
+bool RefDynamicArrayOfRValue::GCMark(uint32_t* bitmap, int bitCount) {
+    if (!WZObjectBase::GCMark(bitmap, bitCount)) return false;
+    for (int i = 0; i < length; ++i) {
+        RValue_QueueMark(items[i]);
+    }
+    return true;
+}
+
+void RefDynamicArrayOfRValue::Free(bool keepSmallMap) {
+    WZObjectBase::Free(keepSmallMap);
+    delete this;
+}
+
+void RefDynamicArrayOfRValue::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
+    FreeContents(keepSmallMap, &freeList);
+    for (int i = 0; i < length; ++i) {
+        freeList.Release(items[i]);
+    }
+    length = 0;
+    freeList.DeleteArray(this);
+}
+
+// --- making arrays ---
+
+RefDynamicArrayOfRValue* RefDynamicArrayOfRValue_Create() {
+    auto* array = new RefDynamicArrayOfRValue;
+    array->refCount = 1;
+    return array;
+}
+
+RefDynamicArrayOfRValue* Array_CloneWithOwner(RefDynamicArrayOfRValue* source, int64_t owner) {
+    if (!source) return nullptr;
+    RefDynamicArrayOfRValue* clone = RefDynamicArrayOfRValue_Create();
+    clone->owner = owner;
+    if (!clone->SetLength(source->length)) return clone;
+    OwnerScope scope(clone);
+    for (int i = 0; i < source->length; ++i) {
+        RValue_CopyConstruct(clone->items[i], source->items[i]);
+    }
+    source->Release();
+    return clone;
+}
+
+namespace {
+
+// Room for `count` elements in a value that held nothing.
+RValue* BecomeArray(RValue& value, int count) {
+    value.array = RefDynamicArrayOfRValue_Create();
+    value.kind = VALUE_ARRAY;
+    return value.array->SetLength(count) ? value.array->items : nullptr;
+}
+
+} // namespace
+
+void Array_CreateFromReals(RValue& value, int count, const double* reals) {
+    RValue* items = BecomeArray(value, count);
+    for (int i = 0; items && i < count; ++i) {
+        items[i] = RValue::Real(reals[i]);
+    }
+}
+
+void Array_CreateReals(RValue& value, int count, ...) {
+    RValue* items = BecomeArray(value, count);
+    va_list reals;
+    va_start(reals, count);
+    for (int i = 0; items && i < count; ++i) {
+        items[i] = RValue::Real(va_arg(reals, double));
+    }
+    va_end(reals);
+}
+
+void Array_CreateMixed(RValue& value, int count, ...) {
+    RValue* items = BecomeArray(value, count);
+    va_list pairs;
+    va_start(pairs, count);
+    for (int i = 0; items && i < count; ++i) {
+        double real = va_arg(pairs, double);
+        const char* text = va_arg(pairs, const char*);
+        items[i] = text ? RValue::String(text) : RValue::Real(real);
+    }
+    va_end(pairs);
+}
+
+// --- elements ---
+
+namespace {
+
+void ReportBadIndex(const RefDynamicArrayOfRValue* array, int index) {
+    IndexOutOfRange = {true, index, 0, array ? array->length : 0, -1};
+}
+
+WZObjectBase* OrGlobal(WZObjectBase* container) { return container ? container : GlobalObject; }
+
+// The value lets go of what it holds.
+void BecomeEmptyArray(RValue& value, WZObjectBase* container) {
+    RefDynamicArrayOfRValue* array = RefDynamicArrayOfRValue_Create();
+    RValue_Free(value);
+    value = RValue::Array(array);
+    GC_WriteBarrier(container, array);
+}
+
+// Gives the value an array that its owner may write. A shared one is copied.
+void BecomeWritable(RValue& value, WZObjectBase* container) {
+    if (!ArrayCopyOnWrite || value.array->owner == CurrentArrayOwner || value.array->refCount == 1) return;
+    value.array = Array_CloneWithOwner(value.array, CurrentArrayOwner);
+    GC_WriteBarrier(container, value.array);
+}
+
+} // namespace
+
+RValue* RValue_GetArrayElementPtr(const RValue& value, int index) {
+    uint32_t kind = RValue_GetKind(value);
+    if (kind == VALUE_UNSET) Error_Raise("ARRAY argument is unset");
+    if (kind != VALUE_ARRAY || !value.array || index < 0 || index >= value.array->length) return nullptr;
+    return &value.array->items[index];
+}
+
+bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int index, bool forWrite, bool grow) {
+    bool isArray = RValue_GetKind(container) == VALUE_ARRAY;
+    if (!isArray && forWrite && index != WHOLE_VALUE) {
+        BecomeEmptyArray(container, OrGlobal(CurrentContainer));
+    } else if (!isArray) {
+        WZObjectBase* accessor = RValue_GetAccessor(container);
+        if (accessor) {
+            Property_Get(accessor, self, index, result);
+            return true;
+        }
+        if (index != WHOLE_VALUE) Error_Raise("trying to index a variable which is not an array");
+        RValue_Assign(result, container);
+        return true;
+    }
+
+    RefDynamicArrayOfRValue* array = container.array;
+    if (array) array->SetOwnerIfNone();
+    if (index == WHOLE_VALUE) {
+        RValue_Assign(result, container);
+        return true;
+    }
+    if (array && index >= 0 && forWrite && grow) {
+        BecomeWritable(container, OrGlobal(CurrentContainer));
+        array = container.array;
+        if (ArrayCopyOnWrite) array->owner = CurrentArrayOwner;
+        if (index >= array->length) array->SetLength(int64_t(index) + 1);
+    }
+    if (!array || index < 0 || index >= array->length) {
+        ReportBadIndex(array, index);
+        RValue_Free(result);
+        result.real = 0;
+        result.kind = VALUE_REAL;
+        return false;
+    }
+
+    RValue& element = array->items[index];
+    if (forWrite) {
+        if (RValue_GetKind(element) != VALUE_ARRAY) BecomeEmptyArray(element, array);
+        RValue_Free(result);
+        result = RValue::Ptr(&element);
+        LastReferencedArray = array;
+        return true;
+    }
+    if (WZObjectBase* accessor = RValue_GetAccessor(element)) {
+        Property_Get(accessor, self, index, result);
+    } else {
+        RValue_Assign(result, element);
+    }
+    LastReferencedArray = nullptr;
+    return true;
+}
+
+void Array_SetIndexed(RValue& container, const RValue& source, WZObjectBase* self, int index) {
+    bool isArray = RValue_GetKind(container) == VALUE_ARRAY;
+    if ((!isArray && index == WHOLE_VALUE) || RValue_GetAccessor(container)) {
+        RValue_StoreWithAccessor(container, source, self, index);
+        return;
+    }
+    if (index == WHOLE_VALUE) {
+        if (RValue_GetKind(source) == VALUE_ARRAY && source.array) source.array->SetOwnerIfNone();
+        if (&container != &source) RValue_Assign(container, source);
+        return;
+    }
+    if (!isArray || !container.array) {
+        // The source may be the container itself, or hang on what it holds.
+        ScopedValue kept = ScopedValue::CopyOf(source);
+        BecomeEmptyArray(container, OrGlobal(GC_GetOwner()));
+        container.array->SetOwnerIfNone();
+        Array_SetElement(container, kept, self, index);
+        return;
+    }
+    BecomeWritable(container, OrGlobal(GC_GetOwner()));
+    container.array->SetOwnerIfNone();
+    Array_SetElement(container, source, self, index);
+}
+
+void Array_SetElement(RValue& value, const RValue& source, WZObjectBase* self, int index) {
+    RefDynamicArrayOfRValue* array = value.array;
+    if (array->arrayFlags & ARRAY_IMMUTABLE) Error_Raise("Unable to write to immutable array");
+    RValue item = source; // growing may move the source, if it is one of this array's elements
+    bool grown = index < array->length || array->SetLength(int64_t(index) + 1);
+    if (index < 0 || !grown) {
+        ReportBadIndex(array, index);
+        return;
+    }
+    OwnerScope owner(array);
+    RValue_StoreWithAccessor(array->items[index], item, self, index);
+}
+
+void RValue_StoreWithAccessor(RValue& target, const RValue& source, WZObjectBase* self, int index) {
+    if (WZObjectBase* accessor = RValue_GetAccessor(target)) {
+        Property_Set(accessor, self, index, source);
+    } else if (&target != &source) {
+        RValue_Assign(target, source);
+    }
+}
+
+void Array_PushValue(RValue& array, const RValue& item) {
+    if (RValue_GetKind(array) == VALUE_ARRAY && array.array) array.array->Push(item);
+}

@@ -1,0 +1,133 @@
+#include "value/ref_string.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+#include "core/memory_manager.h"
+#include "value/upcalls.h"
+
+namespace {
+
+// Below this length a plain copy is cheaper than putting it off.
+constexpr int JOIN_LATER_LENGTH = 256;
+
+char* AllocateText(int64_t length) {
+    void* block = MemoryManager_Alloc(static_cast<size_t>(length) + 1, false);
+    if (!block) throw std::bad_alloc();
+    return static_cast<char*>(block);
+}
+
+// A text that grew once will grow again.
+int WithSpareRoom(int length) { return length <= INT32_MAX / 2 ? length * 2 : INT32_MAX - 1; }
+
+} // namespace
+
+// The text of most strings stands in the same block as the record, right behind its last field.
+char* RefString::OwnSpace() const {
+    auto* lastField = reinterpret_cast<char*>(const_cast<int32_t*>(&length));
+    return lastField + sizeof(length);
+}
+
+// `ownSpace` bytes behind the record, and one more for a zero byte.
+RefString* RefString::New(int length, int ownSpace) {
+    constexpr size_t RECORD = offsetof(RefString, length) + sizeof(int32_t);
+    size_t size = std::max(RECORD + ownSpace + 1, sizeof(RefString));
+    void* block = MemoryManager_Alloc(size, false);
+    if (!block) throw std::bad_alloc();
+    auto* record = new (block) RefString;
+    record->length = length;
+    record->capacity = ownSpace;
+    record->text = record->OwnSpace();
+    record->text[ownSpace] = 0;
+    return record;
+}
+
+void RefString::Destroy() {
+    if (capacity == UNJOINED) {
+        head->Release();
+    } else if (text != OwnSpace()) {
+        MemoryManager_Free(text);
+    }
+    MemoryManager_Free(this);
+}
+
+void RefString::Join() const {
+    RefString* before = head;
+    int pieceLength = length - before->length;
+    bool inherits = before->holders == 1; // this record alone: nobody will look at the shorter text again
+    char* block = before->text;
+    int room = before->capacity;
+    if (!inherits || block == before->OwnSpace() || room < length) {
+        room = inherits ? WithSpareRoom(length) : length;
+        block = AllocateText(room);
+        memcpy(block, before->text, before->length);
+    } else {
+        before->text = nullptr;
+    }
+    memcpy(block + before->length, OwnSpace(), pieceLength);
+    block[length] = 0;
+    text = block;
+    capacity = room;
+    before->Release();
+}
+
+RefString* RefString_Create(const char* text) {
+    if (text) return RefString_Create(text, static_cast<int>(strlen(text)));
+    RefString* record = RefString::New(0, 0);
+    record->text = nullptr;
+    return record;
+}
+
+RefString* RefString_Create(const char* text, int length) {
+    char* buffer;
+    RefString* record = RefString_CreateEmpty(length, buffer);
+    memcpy(buffer, text, length);
+    return record;
+}
+
+RefString* RefString_CreateEmpty(int length, char*& buffer) {
+    RefString* record = RefString::New(length, length);
+    buffer = record->text;
+    return record;
+}
+
+RefString* RefString_Concat(RefString* left, RefString* right) {
+    const char* leftText = left ? left->Text() : nullptr;
+    const char* rightText = right ? right->Text() : nullptr;
+    if (!leftText && !rightText) return RefString_Create(nullptr);
+
+    int leftLength = leftText ? left->length : 0;
+    int rightLength = rightText ? right->length : 0;
+    int64_t length = static_cast<int64_t>(leftLength) + rightLength;
+    if (!RefString_CanHold(length)) return RefString_Create(leftText);
+
+    if (leftLength < JOIN_LATER_LENGTH || rightLength > leftLength) {
+        char* buffer;
+        RefString* record = RefString_CreateEmpty(static_cast<int>(length), buffer);
+        if (leftLength) memcpy(buffer, leftText, leftLength);
+        if (rightLength) memcpy(buffer + leftLength, rightText, rightLength);
+        return record;
+    }
+    RefString* record = RefString::New(static_cast<int>(length), rightLength);
+    memcpy(record->text, rightText, rightLength);
+    record->head = left;
+    record->capacity = RefString::UNJOINED;
+    left->AddRef();
+    return record;
+}
+
+bool RefString_CanHold(int64_t length) {
+    if (length <= INT32_MAX - 64) return true;
+    Error_Raise("Memory allocation failed: Attempting to allocate %lld bytes\n", static_cast<long long>(length));
+    return false;
+}
+
+char* String_Duplicate(const char* text) {
+    if (!text) return nullptr;
+    size_t size = strlen(text) + 1;
+    return static_cast<char*>(memcpy(Code_Alloc(static_cast<int>(size)), text, size));
+}
+
+void* Code_Alloc(int size) { return MemoryManager_Alloc(size, false); }
+void* Code_Realloc(void* block, int size) { return MemoryManager_Realloc(block, size); }
