@@ -15,7 +15,7 @@
 
 namespace {
 
-template <typename Result>
+template<typename Result>
 Result Refuse(const RValue& value, int index, const char* expected, Result fallback) {
     Error_Raise("%s argument %d incorrect type (%s) expecting a %s", Function_CurrentName(), index + 1,
                 RValue_KindName(value), expected);
@@ -30,14 +30,15 @@ bool LooksNumericOrNegative(const char* text) {
     return IsDigit(text[0]) || (text[0] == '-' && IsDigit(text[1]));
 }
 
-// What a getter for numbers works with: a copy of the value, or of the number that a text or struct stands for.
-// `ended` when there is nothing more to do: an exception is on its way to a handler.
+// What a getter for numbers works with: a copy of the value, or of the number that a text or struct stands
+// for. `ended` when there is nothing more to do: an exception is on its way to a handler.
 struct NumericArgument {
     ScopedValue converted;
     const RValue* value;
     bool ended = false;
 
-    NumericArgument(const RValue& argument, bool (*isNumeric)(const char*) = LooksNumeric, bool keepInt64 = false)
+    NumericArgument(const RValue& argument, bool (*isNumeric)(const char*) = LooksNumeric,
+                    bool keepInt64 = false)
         : value(&argument) {
         uint32_t kind = RValue_GetKind(argument);
         bool converts = kind == VALUE_OBJECT || (kind == VALUE_STRING && isNumeric(RValue_GetText(argument)));
@@ -111,7 +112,9 @@ float Arg_GetFloat(const RValue* args, int index) {
     return static_cast<float>(ToReal({args[index], LooksNumericOrNegative}, index, "Number (WZGF)"));
 }
 
-double argument_detail::GetReal(const RValue* args, int index) { return ToReal(args[index], index, "Number (WZGR)"); }
+double argument_detail::GetReal(const RValue* args, int index) {
+    return ToReal(args[index], index, "Number (WZGR)");
+}
 
 int32_t argument_detail::GetInt32(const RValue* args, int index) {
     return static_cast<int32_t>(ToInt64(args[index], index, "Number (WZGI32)"));
@@ -131,7 +134,8 @@ int64_t Arg_GetInt64(const RValue* args, int index) {
 
 void* Arg_GetPtr(const RValue* args, int index) {
     const RValue& value = args[index];
-    return RValue_GetKind(value) == VALUE_PTR ? value.pointer : Refuse<void*>(value, index, "Pointer", nullptr);
+    return RValue_GetKind(value) == VALUE_PTR ? value.pointer
+                                              : Refuse<void*>(value, index, "Pointer", nullptr);
 }
 
 int64_t Arg_GetPtrOrInt(const RValue* args, int index) {

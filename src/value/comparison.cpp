@@ -21,9 +21,9 @@ constexpr uint32_t Bit(ValueKind kind) { return 1u << (kind & 31); }
 constexpr uint32_t NUMBERS = Bit(VALUE_REAL) | Bit(VALUE_INT32) | Bit(VALUE_INT64) | Bit(VALUE_BOOL);
 constexpr uint32_t NUMBERS_AND_OBJECTS = NUMBERS | Bit(VALUE_OBJECT);
 
-template <typename Number> int Order(Number left, Number right) { return (left > right) - (left < right); }
+template<typename Number> int Order(Number left, Number right) { return (left > right) - (left < right); }
 
-template <typename Number> int OrderWithin(Number left, Number right, double epsilon) {
+template<typename Number> int OrderWithin(Number left, Number right, double epsilon) {
     if (left == right) return 0; // infinities, whose difference is no number
     Number difference = left - right;
     if (std::abs(difference) <= epsilon) return 0;

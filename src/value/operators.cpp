@@ -1,5 +1,5 @@
-// The arithmetic that compiled game code performs directly on its variables. The left operand decides: it keeps
-// its flags, and its kind where that can hold the result.
+// The arithmetic that compiled game code performs directly on its variables. The left operand decides: it
+// keeps its flags, and its kind where that can hold the result.
 #include <cstring>
 
 #include "value/comparison.h"

@@ -35,7 +35,8 @@ WZObjectBase* Property_Create(WZObjectBase* target, CompiledRoutine getter, Comp
 }
 
 WZObjectBase* RValue_GetAccessor(const RValue& value) {
-    bool isAccessor = value.kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_ACCESSOR;
+    bool isAccessor =
+        value.kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_ACCESSOR;
     return isAccessor ? value.object : nullptr;
 }
 

@@ -15,7 +15,6 @@ using CompiledRoutine = void (*)(CInstance* self, CInstance* other, RValue& resu
 // the property is read-only.
 WZObjectBase* Property_Create(WZObjectBase* target, CompiledRoutine getter, CompiledRoutine setter);
 
-
 // The accessor that the value holds, or null.
 WZObjectBase* RValue_GetAccessor(const RValue& value);
 

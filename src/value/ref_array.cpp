@@ -197,7 +197,8 @@ RValue* RValue_GetArrayElementPtr(const RValue& value, int index) {
     return &value.array->items[index];
 }
 
-bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int index, bool forWrite, bool grow) {
+bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int index, bool forWrite,
+                      bool grow) {
     bool isArray = RValue_GetKind(container) == VALUE_ARRAY;
     if (!isArray && forWrite && index != WHOLE_VALUE) {
         BecomeEmptyArray(container, OrGlobal(CurrentContainer));

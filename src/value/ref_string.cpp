@@ -119,7 +119,8 @@ RefString* RefString_Concat(RefString* left, RefString* right) {
 
 bool RefString_CanHold(int64_t length) {
     if (length <= INT32_MAX - 64) return true;
-    Error_Raise("Memory allocation failed: Attempting to allocate %lld bytes\n", static_cast<long long>(length));
+    Error_Raise("Memory allocation failed: Attempting to allocate %lld bytes\n",
+                static_cast<long long>(length));
     return false;
 }
 

@@ -41,9 +41,9 @@ class RefString {
     void Join() const;
     void Destroy();
 
-    mutable union {
-        char* text = nullptr; // in the record's own space or in a block of its own
-        RefString* head;
+    union {
+        mutable char* text = nullptr; // in the record's own space or in a block of its own
+        mutable RefString* head;
     };
     mutable int32_t capacity = 0; // bytes that `text` has room for, its zero byte not counted
     int32_t holders = 1;

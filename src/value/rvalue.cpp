@@ -72,12 +72,12 @@ void RValue_SetStringRecord(RValue& value, RefString* string) {
 
 namespace {
 
-template <typename Slot> const uint8_t* Take(const uint8_t* slot, Slot& out) {
+template<typename Slot> const uint8_t* Take(const uint8_t* slot, Slot& out) {
     memcpy(&out, slot, sizeof(out));
     return slot + sizeof(out);
 }
 
-template <typename Slot> const uint8_t* TakeNumber(const uint8_t* slot, RValue& out, ValueKind kind) {
+template<typename Slot> const uint8_t* TakeNumber(const uint8_t* slot, RValue& out, ValueKind kind) {
     Slot number;
     slot = Take(slot, number);
     out.real = static_cast<double>(number);
@@ -114,9 +114,9 @@ const uint8_t* RValue_FromTyped(RValue& destination, int type, const uint8_t* sl
 }
 
 const char* RValue_KindName(const RValue& value) {
-    static constexpr const char* NAMES[] = {"number", "string", "array", "ptr",      "vec3",
-                                            "undefined", "struct", "int32", "vec4",  "vec44",
-                                            "int64",  "accessor", "null", "bool",    "iterator"};
+    static constexpr const char* NAMES[] = {"number",    "string",   "array", "ptr",  "vec3",
+                                            "undefined", "struct",   "int32", "vec4", "vec44",
+                                            "int64",     "accessor", "null",  "bool", "iterator"};
     uint32_t kind = RValue_GetKind(value);
     if (kind >= std::size(NAMES)) return "unknown";
     if (kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_METHOD) return "method";
