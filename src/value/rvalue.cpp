@@ -122,3 +122,8 @@ const char* RValue_KindName(const RValue& value) {
     if (kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_METHOD) return "method";
     return NAMES[kind];
 }
+
+void RValue_QueueMark(const RValue& value) {
+    uint32_t kind = RValue_GetKind(value);
+    if (kind == VALUE_ARRAY || kind == VALUE_OBJECT || kind == VALUE_ACCESSOR) GC_QueueMark(value.object);
+}
