@@ -4,10 +4,12 @@
 // reachable from the global object, the root container or another object by the end of the step.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <span>
+#include <vector>
 
+#include "core/memory_manager.h"
 #include "value/property_accessor.h"
 #include "value/rvalue.h"
 #include "value/variable_cells.h"
@@ -71,7 +73,7 @@ struct ClassMember {
     CompiledRoutine setter;
 };
 
-class CInstanceBase {
+class CInstanceBase : public EngineObject {
   public:
     CInstanceBase() = default;
     virtual ~CInstanceBase() = default;
@@ -82,9 +84,6 @@ class CInstanceBase {
     // place that lasts until the argument scratch area is reset.
     virtual RValue& GetVarRef(int id) = 0;
     virtual RValue& GetVarRefForWrite(int id) = 0;
-
-    static void* operator new(size_t size);
-    static void operator delete(void* block);
 
     RValue* slots = nullptr; // variables by position; null when the object keeps them in its map
 };
@@ -108,7 +107,8 @@ class WZObjectBase : public CInstanceBase {
     virtual bool GCMarkSelf(uint32_t* bitmap, int bitCount);
     virtual void GCMarkChildren(uint32_t* bitmap, int bitCount);
 
-    // Lets go of everything, now. Deletes the object unless its kind is pooled: then the caller pools it.
+    // Lets go of everything, now. The base leaves the object itself in place, for the pools: every derived
+    // class overrides both of these, and ends them with `delete this`.
     virtual void Free(bool keepSmallMap);
     // The same on the collector thread, as is the destructor that follows. Neither may touch anything that
     // the main thread can reach, nor release a string or an array: those go to the free list. Whatever an
@@ -128,7 +128,9 @@ class WZObjectBase : public CInstanceBase {
 
     bool HasSlots() const { return slotCount > 0; }
     void AllocateSlots(int count);
-    VariableMap* Variables() const { return variables; } // null while there are none
+    // The map of variables by id, in the order that game code sees; null while there are none.
+    const VariableMap* Variables() const { return variables ? &*variables : nullptr; }
+    void RemoveVar(int id);
 
     RValue* FindVar(int id) const;  // from the map; null when missing
     RValue* FindSlot(int id) const; // from the slot array or the map; null when missing
@@ -168,7 +170,6 @@ class WZObjectBase : public CInstanceBase {
     void AddWeakRef(CWeakRef* reference);
     void RemoveWeakRef(CWeakRef* reference);
 
-    VariableMap* variables = nullptr;
     WZObjectBase* prototype = nullptr; // set through SetPrototype
     const char* className = nullptr;   // not owned
     uint32_t flags = OBJECT_EXTENSIBLE;
@@ -178,7 +179,6 @@ class WZObjectBase : public CInstanceBase {
     int32_t tableSlot = -1;
     int32_t generation = 0;
     uint32_t markEpoch = 0;
-    uint32_t birthEpoch = 0;
     uint32_t rememberedBy = 0; // one bit for each generation
     int32_t queuePosition = 0; // while OBJECT_QUEUED is set
 
@@ -191,9 +191,10 @@ class WZObjectBase : public CInstanceBase {
     PutPropertyHandler defineOwnProperty = nullptr;
 
     WZObjectBase* poolNext = nullptr; // while the object waits in a pool to be used again
-    CWeakRef** weakRefs = nullptr;    // those that point here
-    uint32_t weakRefCount = 0;
-    uint32_t weakRefCapacity = 0;
+    std::vector<CWeakRef*> weakRefs;  // those that point here
+
+  private:
+    std::optional<VariableMap> variables;
 };
 
 // A new object of class WZObjectBase, from the pool of its kind when there is one.
