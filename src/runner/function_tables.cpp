@@ -3,6 +3,12 @@
 // table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
 #include "runner/function_tables.h"
 
+#include "script/builtin_tables.h"
+
 std::vector<BuiltinTable> Function_Tables() {
-    return {};
+    return {
+        Intrinsic_Builtins(),
+        Script_Builtins(),
+        Callstack_Builtins(),
+    };
 }

@@ -51,10 +51,16 @@ bool Code_Function_Find(const char* name, int& id) {
         id = FIRST_SCRIPT_ID + script;
     } else if (int extension = Extension_FindFunctionId(name); extension >= 0) {
         id = FIRST_EXTENSION_ID + extension;
-    } else if (auto found = IndexByName().find(name); found != IndexByName().end()) {
-        id = found->second;
+    } else if (const BuiltinFunction* function = Function_FindBuiltin(name)) {
+        id = static_cast<int>(function - BuiltinFunctions.data());
     }
     return id >= 0;
+}
+
+const BuiltinFunction* Function_FindBuiltin(const char* name) {
+    if (!name) return nullptr;
+    auto found = IndexByName().find(name);
+    return found != IndexByName().end() ? &BuiltinFunctions[found->second] : nullptr;
 }
 
 void Code_SetReleaseMode(bool validating) {

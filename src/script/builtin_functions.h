@@ -35,6 +35,8 @@ void Function_FreeAll();
 void Function_GetInfo(int index, const char*& name, BuiltinRoutine& routine, int& argumentCount);
 // The id of a script, extension function or built-in, in this order; -1 and false when nothing has the name.
 bool Code_Function_Find(const char* name, int& id);
+// Null when there is no built-in of that name.
+const BuiltinFunction* Function_FindBuiltin(const char* name);
 void Code_SetReleaseMode(bool validating);
 
 // Runs a routine as the current built-in. `args` must hold 16 values, or as many as were given if more.
@@ -43,6 +45,9 @@ void Function_Run(const BuiltinFunction& function, RValue& result, CInstance* se
 // The call of compiled code. `id` may name any kind of function; one that names none is a runtime error.
 RValue& Function_CallBuiltin(CInstance* self, CInstance* other, RValue& result, int argc, int id,
                              RValue** args);
+
+// Makes a number that stands for a function a method value. A runtime error, and false, when it names none.
+bool Function_BindId(RValue& function);
 
 // The answers of calls into game code. After CALL_UNWINDING an exception is on its way to a handler further
 // out: whoever called must release what it holds and return at once, without calling game code again.

@@ -48,7 +48,7 @@ class ErrorSuppression {
 // The exception that script code is dealing with. The interpreter's unwinder sets the resume fields, its loop
 // takes them when it goes on at the handler.
 struct ExceptionState {
-    RValue value;
+    RValue value = RValue::Undefined();
     bool thrown = false;    // from the throw to the end of the catch block
     bool unwinding = false; // a handler was chosen, and everything in between must return
     VMExecFrame* resumeFrame = nullptr;
@@ -62,12 +62,15 @@ extern ExceptionState ExceptionInFlight;
 // there is one (with ExceptionInFlight.unwinding set); throws when there is none.
 void Exception_RethrowIntoVM(const RValue& value);
 void Exception_Unwind();
+// The exception was dealt with. Its value must not outlive the event: the collector does not know it.
+void Exception_Forget();
 void Exception_ThrowReferenceError(const char* message);
 void JS_NewErrorObject(const char* name, WZObjectBase* prototype, RValue& out, int argc, RValue* args);
 void WZZVLException_Create(RValue& out, const char* message, const char* longMessage, const char* script,
-                           int line, const std::vector<std::string>& outermostFirst);
+                           int line, const std::vector<std::string>& innermostFirst);
 // Runs the game's own handler, or shows the report, and ends the process.
 [[noreturn]] void Exception_ReportUncaught(const RValue& value);
+void Error_Reset(); // before another game starts
 
 // --- call stacks ---
 // The innermost frame of the running functions. A compiled game keeps it in a variable of its own.

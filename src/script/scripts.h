@@ -10,8 +10,8 @@
 #include "script/link_record.h"
 
 struct RValue;
+class ByteReader;
 class CCode;
-class CScriptRef;
 class WZObjectBase;
 
 class CScript {
@@ -35,7 +35,7 @@ struct ArgumentList {
 };
 
 void Script_Init();
-bool Script_Load(const uint8_t* chunk, uint32_t size, const uint8_t* image);
+bool Script_Load(ByteReader chunk, const ByteReader& file);
 bool Script_Prepare();
 void Script_Free();
 
@@ -49,11 +49,9 @@ CScript* Script_FindByCompiledFunction(CompiledRoutine routine);
 CScript* Script_FindByCodeIndex(int codeIndex);
 // The bare name, "<undefined>" for a missing script.
 const char* Script_GetName(int script);
+// A stored name without its prefix, if it has one.
+const char* Script_BareName(const char* storedName);
 
 // False when there is no such script. The values of the list are released by the run.
 bool Script_Perform(int script, WZObjectBase* self, WZObjectBase* other, int argc, RValue& result,
                     ArgumentList& arguments);
-
-// Makes a method value for a function id, bound to `self` unless that is null. A built-in gives a plain
-// function object, which is never bound. False when the id names nothing.
-bool Method_Bind(RValue& out, WZObjectBase* self, int functionId);

@@ -11,11 +11,11 @@ struct DecodedCode;
 struct RValue;
 class CCode;
 class CInstance;
+class CObject;
 class VMBuffer;
 class WZObjectBase;
 
 // --- vm: the interpreter
-// -------------------------------------------------------------------------------------
 
 // Runs a bytecode entry. `result` and `locals` may be null; arguments that were given are moved in and back
 // out.
@@ -52,23 +52,22 @@ void VM_CloseTry();
 bool VM_LeaveFinally();
 
 // --- object: instances and events
-// ----------------------------------------------------------------------------
 
 // The first object that a target names (self, other, all, global, an object, an instance), or null.
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target);
 
-// The live instances that "all" (-3), an object index or an instance id names, pending ones included. A dead
-// instance that is still pending is not listed but answers true: the target did name something.
+// The instances that "all" (-3), an object index or an instance id names, except destroyed ones and, unless
+// named by id, deactivated ones. An object names its descendants' instances and pending ones too. False when
+// the target names nothing at all, which is an error of whoever writes to it.
 bool Instance_CollectLive(int target, std::vector<WZObjectBase*>& out);
 // The first of them, or null. Reads use it, so it does not allocate.
 WZObjectBase* Instance_FirstLive(int target);
 
-const char* Object_GetName(int objectIndex);
-// The name of the object of an instance, and its id.
+CObject* Object_Get(int objectIndex);        // null when there is none
+const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
 const char* Instance_ObjectName(WZObjectBase* instance);
-int Instance_Id(WZObjectBase* instance);
-// While a rollback session replays, instances under its control refuse writes.
-bool Instance_RefusesWrites(WZObjectBase* instance);
+// Rollback looks after this instance itself, see VariableWriteGuard.
+bool Instance_IsManaged(WZObjectBase* instance);
 
 int Variable_BuiltIn_Find(const char* name);
 const char* Variable_BuiltIn_GetName(int index);
@@ -78,24 +77,18 @@ bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const R
 extern int BuiltIn_InstanceVarCount;
 
 // --- system: extension packages
-// ------------------------------------------------------------------------------
 
 int Extension_FindFunctionId(const char* name); // -1 when no package has it
 void Extension_CallFunction(CInstance* self, CInstance* other, int index, int argc, RValue* args,
                             RValue& result);
 
 // --- data, graphics: functions with a checked and a fast form
-// --------------------------------------------------
 
 void DS_RegisterGridAccessors(bool validating);
 void SetVertexWriterFunctions(bool validating);
 
-// --- debug: profiler and debugger link
-// -------------------------------------------------------------------------
+// --- debug: the debugger link
 
-extern bool ProfilerEnabled;
-void Profiler_Push(int kind, int id);
-void Profiler_Pop();
 bool Debug_IsConnected();
 bool Debug_IsEvaluating();
 // Shows the text in the debugger and returns once the game may go on.
@@ -104,7 +97,6 @@ void Debug_ShowError(const std::string& text);
 void Debug_WaitForConnection();
 
 // --- runner: the running game
-// ----------------------------------------------------------------------------------
 
 // What was going on when an error struck, for the head of its report.
 struct RunningEvent {
@@ -115,12 +107,8 @@ struct RunningEvent {
     bool fragmentShader = false;
 };
 RunningEvent Run_DescribeEvent();
-bool Run_IsHeadless();
 bool Run_IsEnding(); // a request to end the game is pending
 // Around the error dialog: before it opens, and after it so that no key stays down.
 void Run_BeforeErrorDialog();
 void Run_ClearInput();
-void Run_ProcessMessages();
 void Run_EndAfterError();
-// Ends the process the orderly way.
-[[noreturn]] void Run_ExitProcess(int code);

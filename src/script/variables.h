@@ -30,22 +30,27 @@ extern WZObjectBase* GlobalScope;
 // Set when a read by target met no instance; reads by target clear it first.
 extern bool Variable_NoInstance;
 
+// Above 0 while a rollback session runs code that must not change the instances it manages.
+extern int VariableWriteGuard;
+
 // --- names and ids ---
-void Code_Variable_Init(int instanceListSize, int namesByIdSize, int unused = 0);
-int Code_Variable_FindAddInstance(const char* name, int kind = 0, int id = 0);
-int Code_Variable_FindAddGlobal(const char* name);
-// Never fails: a new name gets an id. For names that game code makes up while it runs.
+void Code_Variable_Init(); // forgets all names
+// The id of a name, which is new to the table if need be. A built-in variable gives its own id.
 int Code_Variable_FindAlloc(const char* name);
-int Code_Variable_Find(const char* name);   // -1 when the name is not known
-int Code_Variable_Lookup(const char* name); // the same
+inline int Code_Variable_FindAddInstance(const char* name) { return Code_Variable_FindAlloc(name); }
+int Code_Variable_FindAddGlobal(const char* name);
+int Code_Variable_Lookup(const char* name); // -1 when the name is not known
+inline int Code_Variable_Find(const char* name) { return Code_Variable_Lookup(name); }
 void Code_Variable_AddName(const char* name, int id);
-int Code_Variable_FindByKind(const char* name, int scopeKind);
-const char* Code_Variable_GetName(int id);
-int Code_Variable_Count(); // how many named variables there are
+int Code_Variable_FindByKind(const char* name, int scopeKind); // for the debugger
+const char* Code_Variable_GetName(int id);                     // "<unknown variable>" when no table has it
+int Code_Variable_Count();                                     // how many named variables there are
+int Variable_LengthId(); // of "length", which every call of a method reads
 
 // --- one object ---
-// False, with `out` unset, when the variable does not exist. `createArray` makes a missing variable an empty
-// array and answers a reference to the element; `grow` lets that array grow.
+// `out` holds nothing before the call. False, with `out` unset, when the variable does not exist.
+// `createArray` makes a missing variable an empty array and answers a reference to the element; `grow` lets
+// that array grow.
 bool Variable_GetValue(WZObjectBase* object, int id, int arrayIndex, RValue& out, bool createArray = false,
                        bool grow = false);
 bool Variable_SetValue(WZObjectBase* object, int id, int arrayIndex, const RValue& value);
@@ -72,7 +77,6 @@ extern uint8_t GlobalVariableMarks[GLOBAL_MARK_COUNT];
 bool Variable_IsGlobalMarked(int id);
 void Temp_ArrayInit(); // clears the marks
 
-// --- objects for calls ---
+// A struct for the local variables of one call. Its outer scope, where it has one, is its prototype.
+constexpr int LOCALS_ARGUMENTS = 0; // the variable that holds the call's arguments object, if it has one
 WZObjectBase* Locals_Create(int slotCount);
-void Struct_NewValue(RValue& out);
-void Method_NewValue(RValue& out);

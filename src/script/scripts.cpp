@@ -1,0 +1,181 @@
+#include "script/scripts.h"
+
+#include <cstring>
+#include <vector>
+
+#include "core/byte_reader.h"
+#include "core/consoles.h"
+#include "script/argument_block.h"
+#include "script/builtin_functions.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/game_code.h"
+#include "script/methods.h"
+#include "script/upcalls.h"
+#include "script/variables.h"
+#include "value/scoped_value.h"
+
+namespace {
+
+constexpr char SCRIPT_PREFIX[] = "zvl_Script_";
+
+std::vector<std::unique_ptr<CScript>> Scripts; // empty places are null
+std::vector<std::unique_ptr<CCode>> GlobalInitCode;
+
+int IndexOf(int script) { return script >= FIRST_SCRIPT_ID ? script - FIRST_SCRIPT_ID : script; }
+
+} // namespace
+
+CScript::CScript(const char* name) : name(name ? name : "") {}
+CScript::~CScript() = default;
+
+bool CScript::Prepare() {
+    if (Game_IsCompiled()) {
+        const uint32_t entry = codeIndex & ~CODE_CONSTRUCTOR;
+        if (entry >= static_cast<uint32_t>(LinkRecord.codeEntryCount)) return false;
+        compiled = &LinkRecord.events[entry];
+        return true;
+    }
+    if (!GameCode.hasBytecode) return false;
+    code = std::make_unique<CCode>(codeIndex);
+    return true;
+}
+
+// --- the table ---------------------------------------------------------------------------------------------
+
+void Script_Init() {
+    if (!Scripts.empty())
+        DebugConsole.Output("Script_Init called with Script_Main_number %d\n", Script_Count());
+    Scripts.clear();
+}
+
+bool Script_Load(ByteReader chunk, const ByteReader& file) {
+    Scripts.clear();
+    Scripts.resize(chunk.ReadCount(4));
+    for (std::unique_ptr<CScript>& script : Scripts) {
+        const uint32_t offset = chunk.ReadUInt32();
+        if (offset == 0) continue;
+        ByteReader record = file;
+        record.Seek(offset);
+        const uint32_t nameOffset = record.ReadUInt32();
+        script = std::make_unique<CScript>(nameOffset ? file.TextAt(nameOffset) : "");
+        script->codeIndex = record.ReadUInt32();
+    }
+    return true;
+}
+
+bool Script_Prepare() {
+    Method_PreparePrototype();
+    for (const std::unique_ptr<CScript>& script : Scripts) {
+        if (script && !script->Prepare()) {
+            Error_Raise("COMPILATION ERROR in Script: %s\n%s", script->name.c_str(), "");
+            return false;
+        }
+    }
+    Debug_WaitForConnection();
+    for (int32_t codeIndex : GameCode.globalScripts) {
+        if (Run_IsEnding()) break;
+        GlobalInitCode.push_back(std::make_unique<CCode>(codeIndex));
+        ScopedValue result;
+        Code_RunChecked(GlobalObject, GlobalObject, GlobalInitCode.back().get(), result);
+    }
+    return true;
+}
+
+void Script_Free() {
+    DebugConsole.Output("Script_Free called with %d and global %d\n", Script_Count(),
+                        static_cast<int>(GlobalInitCode.size()));
+    Scripts.clear();
+    GlobalInitCode.clear();
+}
+
+int Script_Count() { return static_cast<int>(Scripts.size()); }
+
+CScript* Script_Get(int index) {
+    return index >= 0 && index < Script_Count() ? Scripts[index].get() : nullptr;
+}
+
+bool Script_Exists(int script) { return Script_Get(IndexOf(script)) != nullptr; }
+
+int Script_FindIndex(const char* storedName) {
+    for (int index = Script_Count() - 1; index >= 0; --index)
+        if (Scripts[index] && Scripts[index]->name == storedName) return index;
+    return -1;
+}
+
+int Script_FindByName(const char* name) {
+    const std::string storedName = std::string(SCRIPT_PREFIX) + name;
+    for (int index = Script_Count() - 1; index >= 0; --index)
+        if (Scripts[index] && (Scripts[index]->name == storedName || Scripts[index]->name == name))
+            return FIRST_SCRIPT_ID + index;
+    return -1;
+}
+
+CScript* Script_FindByCompiledFunction(CompiledRoutine routine) {
+    for (const std::unique_ptr<CScript>& script : Scripts)
+        if (script && script->compiled &&
+            reinterpret_cast<CompiledRoutine>(script->compiled->function) == routine)
+            return script.get();
+    return nullptr;
+}
+
+CScript* Script_FindByCodeIndex(int codeIndex) {
+    for (const std::unique_ptr<CScript>& script : Scripts)
+        if (script && script->code && script->code->index == codeIndex) return script.get();
+    return nullptr;
+}
+
+const char* Script_BareName(const char* storedName) {
+    const size_t prefix = sizeof SCRIPT_PREFIX - 1;
+    return std::strncmp(storedName, SCRIPT_PREFIX, prefix) == 0 ? storedName + prefix : storedName;
+}
+
+const char* Script_GetName(int script) {
+    const CScript* found = Script_Get(IndexOf(script));
+    return found ? Script_BareName(found->name.c_str()) : "<undefined>";
+}
+
+// --- performing --------------------------------------------------------------------------------------------
+
+namespace {
+
+// The arguments that game code sees while a script runs.
+class CurrentArgumentsScope {
+  public:
+    CurrentArgumentsScope(int count, RValue* values)
+        : areaBefore(VM_ArgumentArea), countBefore(VM_ArgumentCount) {
+        VM_ArgumentArea = values;
+        VM_ArgumentCount = count;
+    }
+    ~CurrentArgumentsScope() {
+        VM_ArgumentArea = areaBefore;
+        VM_ArgumentCount = countBefore;
+    }
+    CurrentArgumentsScope(const CurrentArgumentsScope&) = delete;
+    CurrentArgumentsScope& operator=(const CurrentArgumentsScope&) = delete;
+
+  private:
+    RValue* areaBefore;
+    int countBefore;
+};
+
+} // namespace
+
+bool Script_Perform(int scriptOrId, WZObjectBase* self, WZObjectBase* other, int argc, RValue& result,
+                    ArgumentList& arguments) {
+    const CScript* script = Script_Get(IndexOf(scriptOrId));
+    if (!script) return false;
+    CurrentArgumentsScope current(argc, arguments.values);
+    if (script->compiled) {
+        ArgumentPointers pointers(argc, arguments.values);
+        auto routine = reinterpret_cast<CompiledRoutine>(script->compiled->function);
+        routine(Object_AsCaller(self), Object_AsCaller(other), result, argc, pointers.Values());
+        return true;
+    }
+    const bool hasCode = script->code && script->code->buffer && script->code->buffer->size > 0;
+    if (!hasCode) return true;
+    Code_RunChecked(self, other, script->code.get(), result);
+    for (int index = 0; index < arguments.count; ++index)
+        RValue_Release(arguments.values[index]);
+    return true;
+}
