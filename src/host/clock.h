@@ -10,7 +10,7 @@ uint32_t Host_Milliseconds(); // the same clock; starts again at 0 after 49 days
 void Host_Sleep(int64_t microseconds);
 
 // The period of the system's timer, in milliseconds. Sleeps on this host are precise without it, so a period
-// in the range is accepted, logged and has no further effect.
+// in the range is accepted and changes nothing; the caller logs it.
 struct HostTimerRange {
     int smallest, largest;
 };

@@ -29,3 +29,6 @@ enum HostKey : int {
 // Alt the number is that of the side; the number of either side leads to the left key.
 int Host_KeyFromScancode(int scancode);
 int Host_ScancodeFromKey(int key);
+
+// What a keypad key means while Num Lock is off: 104, the 8, is then Up. Any other key means itself.
+int Host_KeypadAction(int key);

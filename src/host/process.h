@@ -22,14 +22,14 @@ std::string Host_ProgramPath();
 std::optional<std::string> Host_GetEnvironment(const char* name);
 
 bool Host_IsMainThread();
-bool Host_HasDisplay(); // somebody may be looking: windows and dialogs can be seen
+bool Host_HasDisplay(); // windows and dialogs can be seen
 
 // Headless runs switch dialogs off; they then answer as cancelled and leave their text in the log.
 void Host_AllowDialogs(bool allowed);
 bool Host_DialogsAllowed();
 
-// The handler runs on the crashing thread, on a stack of its own, with memory in an unknown state. When it
-// returns, the process dies of the signal as it would have without it.
+// The handler runs on the crashing thread, with memory in an unknown state; on the main thread, whose stack
+// may have run out, it has a stack of its own. When it returns, the process dies as it would have without it.
 struct HostCrash {
     int signal;
     const char* name;    // "segmentation fault"

@@ -95,7 +95,6 @@ enum class HostCursor {
     no,
     hand,
     appStarting,
-    help,
 };
 void Host_SetCursor(HostCursor cursor); // over all windows of this program
 
