@@ -82,7 +82,7 @@ RefString* RefString_Create(const char* text) {
 RefString* RefString_Create(const char* text, int length) {
     char* buffer;
     RefString* record = RefString_CreateEmpty(length, buffer);
-    memcpy(buffer, text, length);
+    if (length > 0) memcpy(buffer, text, length);
     return record;
 }
 

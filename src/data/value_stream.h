@@ -1,0 +1,13 @@
+// Script values as bytes, for saved games: a kind word, then what the kind needs, arrays element by element.
+// Structs, instances and methods are not stored; their owners do that by other means.
+#pragma once
+
+#include "data/byte_buffer.h"
+
+// False when the buffer had no room left.
+bool RValue_Serialise(const RValue& value, IBuffer& buffer);
+// The old value is released. False for damaged data, which leaves the value undefined. A pointer of an
+// earlier run reads as null.
+bool RValue_Deserialise(RValue& value, IBuffer& buffer);
+
+int IBuffer_ReadInt32Value(IBuffer& buffer);
