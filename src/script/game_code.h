@@ -17,6 +17,12 @@ struct CodeEntryRecord {
     uint32_t startOffset = 0; // of this entry within its stream
 };
 
+// The local variables of a code entry, for the debugger.
+struct CodeLocalNames {
+    const char* code = "";
+    std::vector<const char*> names;
+};
+
 struct GameCodeTables {
     int bytecodeVersion = 0;
     bool hasBytecode = false;         // a CODE chunk was met and no compiled game is linked
@@ -24,8 +30,10 @@ struct GameCodeTables {
     std::vector<CodeEntryRecord> entries;
     std::vector<int32_t> globalScripts;  // code entries to run once before the first room
     std::vector<int32_t> gameEndScripts; // code entries to run once before the game ends
-    int maxLocalCount = 0;               // the slot count of "Locals" objects
-    int structSlotCount = 0;             // the slot count of new structs
+    std::vector<CodeLocalNames> localNames;
+    int globalVariableCount = 1;
+    int structSlotCount = 2; // of new structs; a struct without slots has no variables at all
+    int maxLocalCount = 0;   // the slot count of "Locals" objects
 
     // From the debug information; empty without it.
     std::vector<const char*> sources;                 // by code index, may hold null
@@ -34,5 +42,9 @@ struct GameCodeTables {
 
 extern GameCodeTables GameCode;
 
+// The text of that number, or null.
+inline const char* Game_String(uint32_t number) {
+    return number < GameCode.strings.size() ? GameCode.strings[number] : nullptr;
+}
 // The line table of a code entry, empty when the debug information has none.
 std::span<const int32_t> Code_GetDebugLineTable(int codeIndex);

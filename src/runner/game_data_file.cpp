@@ -1,0 +1,241 @@
+#include "runner/game_data_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "core/byte_reader.h"
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "runner/code_chunks.h"
+#include "runner/function_registration.h"
+#include "runner/game_header.h"
+#include "runner/game_linking.h"
+#include "script/game_code.h"
+#include "script/scripts.h"
+#include "script/variables.h"
+#include "value/collector.h"
+#include "value/object_release.h"
+
+namespace {
+
+using ChunkReader = bool (*)(ByteReader chunk, const ByteReader& file);
+
+// --- readers of this folder that are no more than a step --------------------------------------------------
+
+bool Header_Enter(ByteReader chunk, const ByteReader& file) {
+    StartupConsole.Output("Get Header Information\n");
+    Header_Read(chunk, file);
+    GameCode.bytecodeVersion = Header.bytecodeVersion;
+    StartupConsole.Output("InitZVLFunctions\n");
+    InitZVLFunctions({.layers = LayersEnabled, .store = Runner_FromStore});
+    return true;
+}
+
+bool Header_Load(ByteReader, const ByteReader&) { return true; }
+bool Header_LoadOldest(ByteReader, const ByteReader&) {
+    Header.formatLevel = 700;
+    return true;
+}
+
+bool Skip(ByteReader, const ByteReader&) { return true; }
+
+bool NineSlice_Load(ByteReader, const ByteReader&) {
+    DebugConsole.Output("Nine-slice resource type not handled yet\n");
+    return true;
+}
+
+// --- every kind of chunk -----------------------------------------------------------------------------------
+
+struct ChunkKind {
+    const char* id;
+    ChunkReader firstPass;  // null: nothing to do
+    ChunkReader secondPass; // null: nobody reads this kind yet
+    const char* content;    // for the log, as long as nobody does
+};
+
+// Whoever builds the reader of a kind puts it into the row.
+constexpr ChunkKind CHUNK_KINDS[] = {
+    {"GEN8", Header_Enter, Header_Load, ""},
+    {"GEN7", Header_Enter, Header_LoadOldest, ""},
+    {"GENL", Header_Enter, Header_LoadOldest, ""},
+    {"STRG", Strings_Load, Skip, ""},
+    {"CODE", CodeEntries_Load, Code_TranslateOldInstructions, ""},
+    {"VARI", VARI_Load, Skip, ""},
+    {"FUNC", nullptr, Function_Load, ""},
+    {"SCPT", nullptr, Script_Load, ""},
+    {"GLOB", nullptr, GlobalScripts_Load, ""},
+    {"ZVEN", nullptr, GameEndScripts_Load, ""},
+    {"OPTN", nullptr, nullptr, "game options"},
+    {"LANG", nullptr, nullptr, "languages"},
+    {"EXTN", nullptr, nullptr, "extensions"},
+    {"SOND", nullptr, nullptr, "sounds"},
+    {"AGRP", nullptr, nullptr, "audio groups"},
+    {"AUDO", nullptr, nullptr, "sound data"},
+    {"SPRT", nullptr, nullptr, "sprites"},
+    {"BGND", nullptr, nullptr, "backgrounds"},
+    {"FONT", nullptr, nullptr, "fonts"},
+    {"TAGS", nullptr, nullptr, "asset tags"},
+    {"PATH", nullptr, nullptr, "paths"},
+    {"TMLN", nullptr, nullptr, "timelines"},
+    {"OBJT", nullptr, nullptr, "objects"},
+    {"ROOM", nullptr, nullptr, "rooms"},
+    {"SHDR", nullptr, nullptr, "shaders"},
+    {"FEDS", nullptr, nullptr, "layer effects"},
+    {"ACRV", nullptr, nullptr, "animation curves"},
+    {"SEQN", nullptr, nullptr, "sequences"},
+    {"TPAG", nullptr, nullptr, "texture pages"},
+    {"TGIN", nullptr, nullptr, "texture groups"},
+    {"TXTR", nullptr, nullptr, "textures"},
+    {"EMBI", nullptr, nullptr, "embedded images"},
+    {"NINE", nullptr, NineSlice_Load, ""},
+    {"DAFL", nullptr, Skip, ""},
+    {"HELP", nullptr, Skip, ""},
+    {"RASP", nullptr, Skip, ""},
+    {"PSPS", nullptr, Skip, ""},
+    {"STAT", nullptr, Skip, ""},
+};
+
+const ChunkKind* FindKind(const std::string& id) {
+    auto kind = std::ranges::find_if(CHUNK_KINDS, [&id](const ChunkKind& kind) { return kind.id == id; });
+    return kind != std::end(CHUNK_KINDS) ? kind : nullptr;
+}
+
+// --- the container -----------------------------------------------------------------------------------------
+
+constexpr size_t CONTAINER_HEAD = 8; // "FORM" and the length of the rest
+
+struct Chunk {
+    std::string id;
+    ByteReader contents;
+};
+
+struct Container {
+    ByteReader file;
+    std::vector<Chunk> chunks;
+};
+
+size_t ImageSize = 0;
+bool FirstPassDone = false;
+
+Container OpenContainer(const uint8_t* image, size_t size) {
+    Container container{ByteReader(image, size, "data file"), {}};
+    ByteReader at = container.file;
+    at.Skip(sizeof(uint32_t));
+    if (at.ReadUInt32() + CONTAINER_HEAD != size) at.Fail("the file is longer or shorter than it says");
+    while (!at.AtEnd()) {
+        const std::string id(at.ReadText(4));
+        const uint32_t length = at.ReadUInt32();
+        container.chunks.push_back({id, container.file.Range(at.Position(), length, id)});
+        at.Skip(length);
+    }
+    return container;
+}
+
+void PrepareImage(uint8_t* image, size_t size, const Container& container) {
+    ImageSize = size;
+    GameImage = {image};
+    for (const Chunk& chunk : container.chunks)
+        if (chunk.id == "CODE") GameImage = {image, chunk.contents.Begin(), chunk.contents.End()};
+}
+
+} // namespace
+
+bool Data_IsInsideGameFile(const void* address) {
+    auto* byte = static_cast<const uint8_t*>(address);
+    return GameImage.bytes && byte >= GameImage.bytes && byte < GameImage.bytes + ImageSize;
+}
+
+// --- first pass --------------------------------------------------------------------------------------------
+
+bool Code_Load(uint8_t* image, size_t size) {
+    GameCode = {};
+    FirstPassDone = false;
+    try {
+        const Container container = OpenContainer(image, size);
+        PrepareImage(image, size, container);
+        for (const Chunk& chunk : container.chunks) {
+            const ChunkKind* kind = FindKind(chunk.id);
+            if (chunk.contents.Remaining() > 0 && kind && kind->firstPass)
+                kind->firstPass(chunk.contents, container.file);
+        }
+        return FirstPassDone = true;
+    } catch (const DamagedData& damage) {
+        DebugConsole.Output("The game's data file is damaged: %s\n", damage.what());
+        return false;
+    }
+}
+
+// --- second pass -------------------------------------------------------------------------------------------
+
+namespace {
+
+// Whatever is made while a game loads stays, so it is born old and the collector rarely looks at it.
+class LoadingGeneration {
+  public:
+    LoadingGeneration() { GC_SetBirthGeneration(GC_OLDEST_GENERATION); }
+    ~LoadingGeneration() { GC_SetBirthGeneration(0); }
+    LoadingGeneration(const LoadingGeneration&) = delete;
+    LoadingGeneration& operator=(const LoadingGeneration&) = delete;
+};
+
+// Every folder with a table of resources empties it before the chunks fill it.
+constexpr void (*RESOURCE_TABLES[])() = {
+    Script_Init,
+};
+
+void CreateGlobalObject() {
+    const int slots = std::max(GameCode.globalVariableCount, GameCode.structSlotCount);
+    GlobalObject = WZObjectBase_Alloc(slots, VALUE_UNSET, OBJECT_STRUCT, false);
+    GlobalScope = GlobalObject;
+    ObjectContainer = new GCObjectContainer();
+    GlobalObject->AddObject("ObjectContainer", ObjectContainer, 0);
+    if (GC_On) {
+        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
+        GC_StartThread();
+    }
+}
+
+bool ReadChunk(const Chunk& chunk, const ByteReader& file) {
+    const size_t length = chunk.contents.Remaining();
+    StartupConsole.Output("Process Chunk: %s   %u  (%4.2fMB)\n", chunk.id.c_str(),
+                          static_cast<unsigned>(length), static_cast<double>(length) / (1 << 20));
+    if (length == 0) return true;
+    const ChunkKind* kind = FindKind(chunk.id);
+    if (!kind) {
+        int32_t number;
+        std::memcpy(&number, chunk.id.data(), sizeof number);
+        DebugConsole.Output("unknown Chunk %s:%d\n", chunk.id.c_str(), number);
+        return false;
+    }
+    if (!kind->secondPass) {
+        DebugConsole.Output("This game has %s, which are not available yet\n", kind->content);
+        return true;
+    }
+    return kind->secondPass(chunk.contents, file);
+}
+
+} // namespace
+
+bool LoadGameChunks(uint8_t* image, size_t size) {
+    StartupConsole.Output("initialise everything! %p, %u\n", static_cast<void*>(image),
+                          static_cast<unsigned>(size));
+    for (void (*emptyTable)() : RESOURCE_TABLES)
+        emptyTable();
+    Link_RegisterVariables();
+    LoadingGeneration generation;
+    CreateGlobalObject();
+    if (!image) return false;
+    bool complete = true;
+    try {
+        const Container container = OpenContainer(image, size);
+        for (const Chunk& chunk : container.chunks)
+            complete = ReadChunk(chunk, container.file) && complete;
+    } catch (const DamagedData& damage) {
+        DebugConsole.Output("The game's data file is damaged: %s\n", damage.what());
+        return false;
+    }
+    Link_ResolveReferences();
+    return complete;
+}

@@ -1,0 +1,16 @@
+// Holds the place of the main window and the frame loop.
+#include "core/upcalls.h"
+#include "runner/run_state.h"
+#include "script/upcalls.h"
+
+void Runner_ProcessMessages() {} // there is no window yet
+
+RunningEvent Run_DescribeEvent() {
+    RunningEvent event;
+    event.subject = "<undefined>"; // no object has events yet
+    return event;
+}
+bool Run_IsEnding() { return RoomChangeRequest == ROOM_CHANGE_END_GAME; }
+void Run_BeforeErrorDialog() {}
+void Run_ClearInput() {}
+void Run_EndAfterError() { RoomChangeRequest = ROOM_CHANGE_ABORT; }

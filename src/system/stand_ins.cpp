@@ -1,0 +1,8 @@
+// Holds the place of extension packages: none can be loaded yet, so no function belongs to one.
+#include "script/upcalls.h"
+#include "value/upcalls.h"
+
+int Extension_FindFunctionId(const char*) { return -1; }
+void Extension_CallFunction(CInstance*, CInstance*, int, int, RValue*, RValue&) {
+    Error_Raise("Extension functions are not available yet");
+}
