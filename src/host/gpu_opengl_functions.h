@@ -1,0 +1,95 @@
+// The functions of OpenGL 4.5 that the device calls, fetched from the driver once a context is current.
+#pragma once
+
+#include <GL/glcorearb.h>
+
+// clang-format off
+#define GPU_OPENGL_FUNCTIONS(F) \
+    F(PFNGLATTACHSHADERPROC, AttachShader) \
+    F(PFNGLBINDBUFFERBASEPROC, BindBufferBase) \
+    F(PFNGLBINDFRAMEBUFFERPROC, BindFramebuffer) \
+    F(PFNGLBINDSAMPLERPROC, BindSampler) \
+    F(PFNGLBINDTEXTUREUNITPROC, BindTextureUnit) \
+    F(PFNGLBINDVERTEXARRAYPROC, BindVertexArray) \
+    F(PFNGLBLENDFUNCSEPARATEPROC, BlendFuncSeparate) \
+    F(PFNGLBLITNAMEDFRAMEBUFFERPROC, BlitNamedFramebuffer) \
+    F(PFNGLCHECKNAMEDFRAMEBUFFERSTATUSPROC, CheckNamedFramebufferStatus) \
+    F(PFNGLCLEARBUFFERFVPROC, ClearBufferfv) \
+    F(PFNGLCLEARCOLORPROC, ClearColor) \
+    F(PFNGLCLEARDEPTHPROC, ClearDepth) \
+    F(PFNGLCLEARPROC, Clear) \
+    F(PFNGLCLEARSTENCILPROC, ClearStencil) \
+    F(PFNGLCLIPCONTROLPROC, ClipControl) \
+    F(PFNGLCOLORMASKPROC, ColorMask) \
+    F(PFNGLCOMPILESHADERPROC, CompileShader) \
+    F(PFNGLCREATEBUFFERSPROC, CreateBuffers) \
+    F(PFNGLCREATEFRAMEBUFFERSPROC, CreateFramebuffers) \
+    F(PFNGLCREATEPROGRAMPROC, CreateProgram) \
+    F(PFNGLCREATESAMPLERSPROC, CreateSamplers) \
+    F(PFNGLCREATESHADERPROC, CreateShader) \
+    F(PFNGLCREATETEXTURESPROC, CreateTextures) \
+    F(PFNGLCREATEVERTEXARRAYSPROC, CreateVertexArrays) \
+    F(PFNGLCULLFACEPROC, CullFace) \
+    F(PFNGLDELETEBUFFERSPROC, DeleteBuffers) \
+    F(PFNGLDELETEFRAMEBUFFERSPROC, DeleteFramebuffers) \
+    F(PFNGLDELETEPROGRAMPROC, DeleteProgram) \
+    F(PFNGLDELETESHADERPROC, DeleteShader) \
+    F(PFNGLDELETETEXTURESPROC, DeleteTextures) \
+    F(PFNGLDELETEVERTEXARRAYSPROC, DeleteVertexArrays) \
+    F(PFNGLDEPTHFUNCPROC, DepthFunc) \
+    F(PFNGLDEPTHMASKPROC, DepthMask) \
+    F(PFNGLDETACHSHADERPROC, DetachShader) \
+    F(PFNGLDISABLEPROC, Disable) \
+    F(PFNGLDRAWARRAYSPROC, DrawArrays) \
+    F(PFNGLENABLEPROC, Enable) \
+    F(PFNGLENABLEVERTEXARRAYATTRIBPROC, EnableVertexArrayAttrib) \
+    F(PFNGLFRONTFACEPROC, FrontFace) \
+    F(PFNGLGETACTIVEATTRIBPROC, GetActiveAttrib) \
+    F(PFNGLGETATTRIBLOCATIONPROC, GetAttribLocation) \
+    F(PFNGLGETERRORPROC, GetError) \
+    F(PFNGLGETGRAPHICSRESETSTATUSPROC, GetGraphicsResetStatus) \
+    F(PFNGLGETINTEGERVPROC, GetIntegerv) \
+    F(PFNGLGETINTERNALFORMATIVPROC, GetInternalformativ) \
+    F(PFNGLGETPROGRAMINFOLOGPROC, GetProgramInfoLog) \
+    F(PFNGLGETPROGRAMIVPROC, GetProgramiv) \
+    F(PFNGLGETSHADERINFOLOGPROC, GetShaderInfoLog) \
+    F(PFNGLGETSHADERIVPROC, GetShaderiv) \
+    F(PFNGLGETSTRINGIPROC, GetStringi) \
+    F(PFNGLGETSTRINGPROC, GetString) \
+    F(PFNGLGETTEXTURESUBIMAGEPROC, GetTextureSubImage) \
+    F(PFNGLLINKPROGRAMPROC, LinkProgram) \
+    F(PFNGLMAPNAMEDBUFFERRANGEPROC, MapNamedBufferRange) \
+    F(PFNGLNAMEDBUFFERDATAPROC, NamedBufferData) \
+    F(PFNGLNAMEDBUFFERSUBDATAPROC, NamedBufferSubData) \
+    F(PFNGLNAMEDFRAMEBUFFERDRAWBUFFERSPROC, NamedFramebufferDrawBuffers) \
+    F(PFNGLNAMEDFRAMEBUFFERTEXTUREPROC, NamedFramebufferTexture) \
+    F(PFNGLPIXELSTOREIPROC, PixelStorei) \
+    F(PFNGLPOLYGONMODEPROC, PolygonMode) \
+    F(PFNGLREADPIXELSPROC, ReadPixels) \
+    F(PFNGLSAMPLERPARAMETERFPROC, SamplerParameterf) \
+    F(PFNGLSAMPLERPARAMETERIPROC, SamplerParameteri) \
+    F(PFNGLSCISSORPROC, Scissor) \
+    F(PFNGLSHADERSOURCEPROC, ShaderSource) \
+    F(PFNGLSTENCILFUNCPROC, StencilFunc) \
+    F(PFNGLSTENCILMASKPROC, StencilMask) \
+    F(PFNGLSTENCILOPPROC, StencilOp) \
+    F(PFNGLTEXTURESTORAGE2DMULTISAMPLEPROC, TextureStorage2DMultisample) \
+    F(PFNGLTEXTURESTORAGE2DPROC, TextureStorage2D) \
+    F(PFNGLTEXTURESUBIMAGE2DPROC, TextureSubImage2D) \
+    F(PFNGLUNMAPNAMEDBUFFERPROC, UnmapNamedBuffer) \
+    F(PFNGLUSEPROGRAMPROC, UseProgram) \
+    F(PFNGLVERTEXARRAYATTRIBBINDINGPROC, VertexArrayAttribBinding) \
+    F(PFNGLVERTEXARRAYATTRIBFORMATPROC, VertexArrayAttribFormat) \
+    F(PFNGLVERTEXARRAYATTRIBIFORMATPROC, VertexArrayAttribIFormat) \
+    F(PFNGLVERTEXARRAYVERTEXBUFFERPROC, VertexArrayVertexBuffer) \
+    F(PFNGLVIEWPORTPROC, Viewport)
+// clang-format on
+
+struct OpenGLFunctions {
+#define GPU_DECLARE(type, name) type name = nullptr;
+    GPU_OPENGL_FUNCTIONS(GPU_DECLARE)
+#undef GPU_DECLARE
+
+    // The name of the first function that the driver does not have, or null when all are there.
+    const char* Load();
+};
