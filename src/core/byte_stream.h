@@ -9,7 +9,7 @@
 
 #include "core/memory_manager.h"
 
-class CStream {
+class CStream : public EngineObject {
   public:
     explicit CStream(int64_t capacity = 0);
     ~CStream() { Free(); }

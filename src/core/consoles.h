@@ -56,7 +56,7 @@ extern DummyConsole StartupConsole;
 // For extension packages: at most 1023 characters.
 void Console_DebugPrintf(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// --- settings ---
+// --- settings; an empty path means no file ---
 void Console_SetOutputFile(const std::string& path); // "-output": OutputConsole is appended to it
 // "-debugoutput": DebugConsole is appended to it, and StartupConsole speaks through DebugConsole.
 void Console_SetDebugOutputFile(const std::string& path);

@@ -4,6 +4,7 @@
 // fastest.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
@@ -78,7 +79,7 @@ using OwnedText = OwnedBlock<char[]>;
 // Without ZORVANE_BLOCK_POOLS Alloc answers blocks of their own, so that sanitizers see each of them.
 class CBucket {
   public:
-    // Registered pages are known to MemoryManager_Free.
+    // MemoryManager_Free finds the pool of a block in a registered page by itself.
     constexpr CBucket(int blockSize, int pageBytes, bool registered)
         : blockSize(blockSize), pageBytes(pageBytes), registered(registered) {}
     CBucket(const CBucket&) = delete;
@@ -86,32 +87,46 @@ class CBucket {
 
     void* Alloc(); // not zero-filled; throws std::bad_alloc
     bool FreeBlock(void* block);
-    bool Contains(const void* block) const;
     // Stops the program when a free block lies outside the pool's pages: something wrote over it.
     void Verify() const;
 
     int BlockSize() const { return blockSize; }
-    int FreeCount() const { return freeCount; }
-    int InUse() const { return blockCount - freeCount; }
+    int FreeCount() const { return freeCount.load(std::memory_order_relaxed); }
+    int InUse() const { return blockCount - FreeCount(); }
 
   private:
     friend class PoolSet;
-    struct FreeListEntry {
-        FreeListEntry* next;
-    };
     struct Page;
+    struct FreeBlockLink {
+        FreeBlockLink* next;
+    };
 
+    void* Pop() {
+        FreeBlockLink* block = freeList;
+        freeList = block->next;
+        CountFree(-1);
+        return block;
+    }
+    void Push(void* block) {
+        auto* link = static_cast<FreeBlockLink*>(block);
+        link->next = freeList;
+        freeList = link;
+        CountFree(1);
+    }
+    // Only the owner counts, others may look.
+    void CountFree(int change) { freeCount.store(FreeCount() + change, std::memory_order_relaxed); }
     bool AddPage();
+    bool Holds(const void* block) const;
 
-    Page* pages = nullptr;
-    FreeListEntry* freeList = nullptr;
-    int32_t freeCount = 0;
+    FreeBlockLink* freeList = nullptr;
+    std::atomic<int32_t> freeCount = 0;
     int32_t blockCount = 0;
+    Page* pages = nullptr;
     const int32_t blockSize;
     const int32_t pageBytes;
     const bool registered;
 };
 
 // The interpreter's stacks.
-extern CBucket InterpreterStackPool;
 constexpr int INTERPRETER_STACK_BYTES = 32768;
+extern CBucket InterpreterStackPool;

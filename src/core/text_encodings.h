@@ -8,8 +8,15 @@
 
 #include "core/memory_manager.h"
 
+int32_t UTF8_DecodeSequence(const char*& cursor); // of 2 to 4 bytes
+
 // The code point at the cursor, which moves past it. At the end of the text: 0, and the cursor stays.
-int32_t UTF8_Decode(const char*& cursor);
+inline int32_t UTF8_Decode(const char*& cursor) {
+    const auto first = static_cast<uint8_t>(*cursor);
+    if (first >= 0x80) return UTF8_DecodeSequence(cursor);
+    if (first) ++cursor;
+    return first;
+}
 // Writes 1 to 4 bytes and moves the cursor past them.
 void UTF8_Encode(char*& cursor, int32_t codePoint);
 int32_t UTF8_Length(const char* text); // in code points

@@ -1,0 +1,3 @@
+#include "core/game_format.h"
+
+bool LayersEnabled = false;

@@ -1,0 +1,435 @@
+#include "core/memory_manager.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+#include "core/consoles.h"
+#include "core/threads.h"
+#include "core/upcalls.h"
+#include "host/process.h"
+
+#ifdef ZORVANE_BLOCK_POOLS
+constexpr bool POOLS_ARE_ON = true;
+#else
+constexpr bool POOLS_ARE_ON = false;
+#endif
+
+// The manager looks at the bytes in front of blocks that are not its own, which the sanitizers would report.
+#define LOOKS_AT_FOREIGN_MEMORY __attribute__((no_sanitize("address", "thread")))
+
+namespace {
+
+// --- tracked blocks ---
+
+constexpr uint32_t GUARD_FRONT = 0xdeadc0de;
+constexpr uint32_t GUARD_BACK = 0xbaadb00b;
+
+struct TrackedHeader {
+    size_t size;
+    uint32_t unused;
+    uint32_t guardFront;
+    uint32_t guardBack;
+    uint32_t filler[3]; // keeps the block aligned to 16 bytes
+};
+static_assert(sizeof(TrackedHeader) == 32);
+
+TrackedHeader* HeaderOf(const void* block) {
+    return reinterpret_cast<TrackedHeader*>(reinterpret_cast<uintptr_t>(block) - sizeof(TrackedHeader));
+}
+
+// The back guard comes first: 20 bytes in front of a foreign block there may be no memory at all.
+LOOKS_AT_FOREIGN_MEMORY bool HasGuards(const void* block) {
+    const volatile TrackedHeader* header = HeaderOf(block);
+    return header->guardBack == GUARD_BACK && header->guardFront == GUARD_FRONT;
+}
+
+void* AllocTracked(size_t size, bool zero) {
+    if (size > PTRDIFF_MAX - sizeof(TrackedHeader)) return nullptr;
+    const size_t total = size + sizeof(TrackedHeader);
+    auto* header = static_cast<TrackedHeader*>(zero ? std::calloc(1, total) : std::malloc(total));
+    if (!header) return nullptr;
+    header->size = size;
+    header->guardFront = GUARD_FRONT;
+    header->guardBack = GUARD_BACK;
+    return header + 1;
+}
+
+// The C library can move large blocks without copying them.
+void* ResizeTracked(void* block, size_t size) {
+    if (size > PTRDIFF_MAX - sizeof(TrackedHeader)) return nullptr;
+    auto* header = static_cast<TrackedHeader*>(std::realloc(HeaderOf(block), size + sizeof(TrackedHeader)));
+    if (!header) return nullptr;
+    header->size = size;
+    return header + 1;
+}
+
+void FreeTracked(void* block) {
+    TrackedHeader* header = HeaderOf(block);
+    // The C library may soon hand out the bytes behind these, and the guards must not vouch for them.
+    *static_cast<volatile uint32_t*>(&header->guardBack) = 0;
+    std::free(header);
+}
+
+// --- aligned blocks: a marker in front of the address leads back to the tracked block around it ---
+
+constexpr uint32_t ALIGNED_MARK = 0x1234abcd;
+constexpr uint32_t DISTANCE_BIT = 0x80000000;
+
+struct AlignedMarker {
+    uint32_t mark;
+    uint32_t distance;
+};
+
+// The tracked block that `block` is or lies in, or null.
+LOOKS_AT_FOREIGN_MEMORY void* TrackedBlockOf(const void* block) {
+    if (HasGuards(block)) return const_cast<void*>(block);
+    const volatile AlignedMarker* marker = static_cast<const AlignedMarker*>(block) - 1;
+    const uint32_t distance = marker->distance;
+    if (!(distance & DISTANCE_BIT) || marker->mark != ALIGNED_MARK) return nullptr;
+    void* start = reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(block) - (distance & ~DISTANCE_BIT));
+    return HasGuards(start) ? start : nullptr;
+}
+
+// --- the lock ---
+
+// Serves blocks that are given back by static objects too, so it is never destroyed.
+Mutex& ManagerLock() {
+    static Mutex& lock = *new (std::malloc(sizeof(Mutex))) Mutex("MemoryManagerMutex");
+    return lock;
+}
+
+std::atomic<OutOfMemoryHandler> outOfMemoryHandler = nullptr;
+
+} // namespace
+
+// --- pools ---
+
+struct CBucket::Page {
+    Page* next;
+    CBucket* pool;
+
+    uintptr_t First() const { return reinterpret_cast<uintptr_t>(this + 1); }
+    uintptr_t Last() const { return First() + pool->pageBytes + pool->blockSize - 1; }
+    bool Holds(const void* block) const {
+        const uintptr_t address = reinterpret_cast<uintptr_t>(block);
+        return First() <= address && address <= Last();
+    }
+};
+
+// The pools behind MemoryManager_Alloc. They belong to the thread that switched them on, which takes and
+// returns blocks without a lock. Other threads take tracked blocks instead; pool blocks that they free wait
+// on lists of their own until the owner runs short.
+class PoolSet {
+  public:
+    // Null for sizes that no pool serves.
+    CBucket* ForSize(size_t size) {
+        if (size - 1 < 512) return &pools[std::bit_width((size - 1) >> 3)];
+        return size == 16384 ? &pools[7] : nullptr;
+    }
+
+    // Owner only. Null when memory has run out.
+    void* Alloc(CBucket& pool) {
+        if (!pool.freeList) {
+            TakeReturned(pool);
+            if (!pool.freeList && !pool.AddPage()) return nullptr;
+        }
+        return pool.Pop();
+    }
+    // Owner only. False when the block came from no pool.
+    bool Free(void* block) {
+        CBucket* pool = Search(block);
+        if (pool) pool->Push(block);
+        return pool;
+    }
+
+    // Owner only: the pool that a block came from, or null.
+    CBucket* Search(const void* block) const {
+        const uintptr_t address = reinterpret_cast<uintptr_t>(block);
+        const PageRange* after = std::upper_bound(
+            ranges, ranges + rangeCount, address,
+            [](uintptr_t wanted, const PageRange& candidate) { return wanted < candidate.first; });
+        return after != ranges && address <= after[-1].last ? after[-1].pool : nullptr;
+    }
+    // The same for any thread.
+    CBucket* Find(const void* block) const;
+    // Free for other threads than the owner.
+    bool Return(void* block);
+    int64_t FreeBytes();
+
+    bool Register(const CBucket::Page* page);
+
+  private:
+    using Link = CBucket::FreeBlockLink;
+    struct PageRange {
+        uintptr_t first;
+        uintptr_t last;
+        CBucket* pool;
+    };
+
+    void TakeReturned(CBucket& pool) {
+        for (Link* link = returned[&pool - pools].exchange(nullptr, std::memory_order_acquire); link;) {
+            Link* next = link->next;
+            pool.Push(link);
+            link = next;
+        }
+    }
+
+    CBucket pools[8] = {
+        {8, 131072, true},   {16, 262144, true},   {32, 262144, true},   {64, 524288, true},
+        {128, 524288, true}, {256, 1048576, true}, {512, 2097152, true}, {16384, 262144, true},
+    };
+    std::atomic<Link*> returned[8] = {};
+
+    // All pages, sorted by address. The owner changes them under the lock; others read them under it.
+    PageRange* ranges = nullptr;
+    int rangeCount = 0;
+    int rangeCapacity = 0;
+};
+
+namespace {
+
+constinit PoolSet pools;
+constinit thread_local bool ownsPools = false;
+
+} // namespace
+
+constinit CBucket InterpreterStackPool(INTERPRETER_STACK_BYTES, 1048576, false);
+
+CBucket* PoolSet::Find(const void* block) const {
+    if (!POOLS_ARE_ON) return nullptr;
+    if (ownsPools) return Search(block);
+    ScopedLock lock(ManagerLock());
+    return Search(block);
+}
+
+bool PoolSet::Return(void* block) {
+    CBucket* pool = Find(block);
+    if (!pool) return false;
+    auto* link = static_cast<Link*>(block);
+    std::atomic<Link*>& list = returned[pool - pools];
+    link->next = list.load(std::memory_order_relaxed);
+    while (!list.compare_exchange_weak(link->next, link, std::memory_order_release))
+        ;
+    return true;
+}
+
+int64_t PoolSet::FreeBytes() {
+    int64_t bytes = 0;
+    for (CBucket& pool : pools) {
+        if (ownsPools) TakeReturned(pool);
+        bytes += int64_t{pool.FreeCount()} * pool.blockSize;
+    }
+    return bytes;
+}
+
+bool PoolSet::Register(const CBucket::Page* page) {
+    ScopedLock lock(ManagerLock());
+    if (rangeCount == rangeCapacity) {
+        const int wanted = rangeCapacity ? rangeCapacity * 3 / 2 : 16;
+        void* moved = std::realloc(ranges, wanted * sizeof(PageRange));
+        if (!moved) return false;
+        ranges = static_cast<PageRange*>(moved);
+        rangeCapacity = wanted;
+    }
+    int place = rangeCount++;
+    for (; place > 0 && ranges[place - 1].first > page->First(); --place)
+        ranges[place] = ranges[place - 1];
+    ranges[place] = {page->First(), page->Last(), page->pool};
+    return true;
+}
+
+bool CBucket::AddPage() {
+    // One block more than the page's bytes, so that the first one can move up to a multiple of its size.
+    const size_t contents = static_cast<size_t>(pageBytes) + blockSize;
+    auto* page = static_cast<Page*>(AllocTracked(sizeof(Page) + contents, false));
+    if (!page) return false;
+    page->pool = this;
+    if (registered && !pools.Register(page)) {
+        std::free(HeaderOf(page));
+        return false;
+    }
+    page->next = pages;
+    pages = page;
+    // Whoever reads a block before writing it shall notice.
+    std::memset(page + 1, 0x78, contents);
+
+    const int count = pageBytes / blockSize - 1;
+    const uintptr_t first = (page->First() + blockSize) / blockSize * blockSize;
+    for (int i = count - 1; i >= 0; --i)
+        Push(reinterpret_cast<void*>(first + static_cast<uintptr_t>(i) * blockSize));
+    blockCount += count;
+    return true;
+}
+
+void* CBucket::Alloc() {
+    if (POOLS_ARE_ON) {
+        if (!freeList && !AddPage()) throw std::bad_alloc();
+        return Pop();
+    }
+    void* block = MemoryManager_Alloc(blockSize, false);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+
+bool CBucket::Holds(const void* block) const {
+    for (const Page* page = pages; page; page = page->next) {
+        if (page->Holds(block)) return true;
+    }
+    return false;
+}
+
+bool CBucket::FreeBlock(void* block) {
+    if (!registered && !Holds(block)) return false;
+    Push(block);
+    return true;
+}
+
+void CBucket::Verify() const {
+    for (const FreeBlockLink* block = freeList; block; block = block->next) {
+        if (Holds(block)) continue;
+        DebugConsole.Output("A free block of %d bytes was written to: its link leads to %p\n", blockSize,
+                            static_cast<const void*>(block));
+        std::abort();
+    }
+}
+
+// --- the manager ---
+
+void MemoryManager_Init() {
+    static std::atomic<bool> haveOwner = !POOLS_ARE_ON;
+    if (!haveOwner.exchange(true)) ownsPools = true;
+}
+
+void* MemoryManager_AllocRaw(size_t size, bool zero) {
+    if (size == 0) return nullptr;
+    if (ownsPools) {
+        if (CBucket* pool = pools.ForSize(size)) {
+            void* block = pools.Alloc(*pool);
+            if (block && zero) std::memset(block, 0, pool->BlockSize());
+            return block;
+        }
+    }
+    return AllocTracked(size, zero);
+}
+
+namespace {
+
+void* ReportOutOfMemory(size_t size) {
+    OutOfMemoryHandler handler = outOfMemoryHandler;
+    if (!handler) return nullptr;
+    MemoryManager_ReportTotal(nullptr, nullptr);
+    char message[1024];
+    std::snprintf(message, sizeof message, "Memory allocation failed: Attempting to allocate %llu bytes\n",
+                  static_cast<unsigned long long>(size));
+    handler(message, true);
+    return nullptr;
+}
+
+} // namespace
+
+void* MemoryManager_Alloc(size_t size, bool zero) {
+    void* block = MemoryManager_AllocRaw(size, zero);
+    return block || size == 0 ? block : ReportOutOfMemory(size);
+}
+
+void* MemoryManager_AllocAligned(size_t size, size_t alignment, bool zero) {
+    if (size == 0) return nullptr;
+    // Always a tracked block, since a marker can only lead back to one.
+    const size_t total = size + alignment - 1;
+    void* start = total < size || alignment >= DISTANCE_BIT ? nullptr : AllocTracked(total, zero);
+    if (!start) return ReportOutOfMemory(size);
+    const uintptr_t address = (reinterpret_cast<uintptr_t>(start) + alignment - 1) & ~(alignment - 1);
+    const uintptr_t distance = address - reinterpret_cast<uintptr_t>(start);
+    void* block = reinterpret_cast<void*>(address);
+    if (distance)
+        static_cast<AlignedMarker*>(block)[-1] = {ALIGNED_MARK,
+                                                  DISTANCE_BIT | static_cast<uint32_t>(distance)};
+    return block;
+}
+
+void MemoryManager_Free(void* block) {
+    if (!block) return;
+    if (ownsPools) {
+        if (pools.Free(block)) return;
+    } else if (pools.Return(block)) {
+        return;
+    }
+    if (void* tracked = TrackedBlockOf(block))
+        FreeTracked(tracked);
+    else
+        std::free(block);
+}
+
+void MemoryManager_FreePtr(void* block) { MemoryManager_Free(block); }
+
+bool MemoryManager_IsTracked(const void* block) {
+    return block && !pools.Find(block) && TrackedBlockOf(block);
+}
+
+void* MemoryManager_Realloc(void* block, size_t size) {
+    if (!block) return MemoryManager_Alloc(size);
+    const CBucket* pool = pools.Find(block);
+    if (!pool && !HasGuards(block)) {
+        DebugConsole.Output("Why are we reallocing a block that we didn't alloc?!\n");
+        std::abort();
+    }
+    const size_t oldSize = pool ? pool->BlockSize() : HeaderOf(block)->size;
+    if (size == oldSize) return block;
+    if (size == 0) {
+        MemoryManager_Free(block);
+        return nullptr;
+    }
+    void* moved;
+    if (pool || (ownsPools && pools.ForSize(size))) {
+        moved = MemoryManager_Alloc(size, false);
+        if (!moved) return nullptr;
+        std::memcpy(moved, block, std::min(size, oldSize));
+        MemoryManager_Free(block);
+    } else {
+        moved = ResizeTracked(block, size);
+        if (!moved) return ReportOutOfMemory(size);
+    }
+    if (size > oldSize) std::memset(static_cast<char*>(moved) + oldSize, 0, size - oldSize);
+    return moved;
+}
+
+void MemoryManager_SetOutOfMemoryHandler(OutOfMemoryHandler handler) { outOfMemoryHandler = handler; }
+
+// --- figures ---
+
+int64_t MemoryManager_PoolFreeBytes() {
+    return pools.FreeBytes() + int64_t{InterpreterStackPool.FreeCount()} * INTERPRETER_STACK_BYTES;
+}
+
+void MemoryManager_GetUsage(int64_t& used, int64_t& held) {
+    held = MemoryManager_PoolFreeBytes() + VarSlotPool_FreeBytes();
+    used = static_cast<int64_t>(Host_HeapBytesInUse()) - held;
+}
+
+void MemoryManager_ReportTotal(MemoryReportCallback callback, void* target) {
+    int64_t used, held;
+    MemoryManager_GetUsage(used, held);
+    if (callback) callback(target, "totalUsed", used);
+    const float megabytes = static_cast<float>(used) * (1.0f / 1024) * (1.0f / 1024);
+    OutputConsole.Output("Total memory used = %lld(0x%08llx) bytes %.2fMB\n", static_cast<long long>(used),
+                         static_cast<unsigned long long>(used), megabytes);
+}
+
+// --- C++ ---
+
+void* EngineObject::operator new(size_t size) {
+    // Blocks of 8 bytes would not be aligned to 16.
+    void* block = MemoryManager_Alloc(std::max<size_t>(size, 16), false);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
+
+void* EngineObject::operator new(size_t size, std::align_val_t alignment) {
+    void* block = MemoryManager_AllocAligned(size, static_cast<size_t>(alignment), false);
+    if (!block) throw std::bad_alloc();
+    return block;
+}
