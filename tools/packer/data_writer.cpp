@@ -42,7 +42,9 @@ void DataWriter::Offset(Place place, uint32_t beyond) {
     UInt32(0);
 }
 
-void DataWriter::RelativeOffset(Place place) { Offset(place, 0u - static_cast<uint32_t>(bytes.size())); }
+void DataWriter::RelativeOffset(Place place, uint32_t beyond) {
+    Offset(place, beyond - static_cast<uint32_t>(bytes.size()));
+}
 
 DataWriter::Place DataWriter::NewPlace() {
     places.push_back(NOT_MARKED);

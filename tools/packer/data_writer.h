@@ -48,7 +48,7 @@ class DataWriter {
     void Text(std::string_view text);
     void NoOffset() { UInt32(0); }
     void Offset(Place place, uint32_t beyond = 0);
-    void RelativeOffset(Place place); // counted from where this offset itself stands
+    void RelativeOffset(Place place, uint32_t beyond = 0); // counted from where this offset itself stands
 
     Place NewPlace();
     void Mark(Place place); // the place is here

@@ -1,0 +1,141 @@
+#include "packer/code_table.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace packer {
+
+namespace {
+
+// The distance to the next use of the same name takes the bits that the name's number will have.
+constexpr uint32_t FUNCTION_BITS = 0xFFFFFFFF, VARIABLE_BITS = 0x07FFFFFF;
+constexpr uint32_t OPERAND_AFTER_WORD = 4;
+constexpr int SELF = -1;
+
+uint32_t WordAt(const std::vector<uint8_t>& bytes, size_t offset) {
+    uint32_t word;
+    std::memcpy(&word, &bytes[offset], sizeof word);
+    return word;
+}
+
+void SetWord(std::vector<uint8_t>& bytes, size_t offset, uint32_t word) {
+    std::memcpy(&bytes[offset], &word, sizeof word);
+}
+
+} // namespace
+
+CodeTable::CodeTable(const GameBuilder& game, DataWriter& writer, const ResourceNumbers& resources)
+    : writer(writer), resources(resources), compiled(!game.compiledFunctions.empty()) {
+    for (const std::string& name : game.compiledFunctions)
+        entryNumbers.try_emplace(name, static_cast<int>(entryNumbers.size()));
+    for (const AssembledCode& code : game.code)
+        Add(code);
+}
+
+int CodeTable::Find(const std::string& name, const Listing& listing) {
+    if (!listing.Empty()) {
+        if (compiled) throw PackError(listing.Place() + "A compiled game cannot bring listings: " + name);
+        throw PackError(listing.Place() + "Listings cannot be assembled yet: " + name);
+    }
+    const auto found = entryNumbers.find(name);
+    if (found == entryNumbers.end()) throw PackError(listing.Place() + "There is no code for " + name);
+    return found->second;
+}
+
+void CodeTable::Add(AssembledCode code) {
+    const auto addEntry = [&](const auto& part, uint32_t offset) {
+        entryNumbers.try_emplace(part.name, static_cast<int>(entries.size()));
+        entries.push_back(
+            {part.name, streams.size(), offset, part.localCount, part.argumentWord, part.localNames});
+    };
+    addEntry(code, 0);
+    for (const InnerFunction& function : code.inner)
+        addEntry(function, function.offset);
+    streams.push_back(std::move(code));
+}
+
+void CodeTable::WriteChunks() {
+    if (compiled) return;
+    JoinStreams();
+    LinkUses(functions, FUNCTION_BITS);
+    LinkUses(variables, VARIABLE_BITS);
+    joinedPlace = writer.NewPlace();
+    writer.Chunk("CODE", [&] { WriteCode(); });
+    writer.Chunk("VARI", [&] { WriteVariables(); });
+    writer.Chunk("FUNC", [&] { WriteFunctions(); });
+}
+
+void CodeTable::JoinStreams() {
+    for (const AssembledCode& code : streams) {
+        const auto start = static_cast<uint32_t>(joined.size());
+        starts.push_back(start);
+        joined.insert(joined.end(), code.bytes.begin(), code.bytes.end());
+        for (const NamedOperand& use : code.functions)
+            functions[use.name].push_back(start + use.offset);
+        for (const NamedOperand& use : code.variables)
+            variables[use.name].push_back(start + use.offset);
+        for (const NamedOperand& use : code.texts)
+            SetWord(joined, start + use.offset, writer.TextNumber(use.name));
+        for (const NamedOperand& use : code.resources)
+            SetWord(joined, start + use.offset, resources.FindAny(use.name));
+    }
+}
+
+void CodeTable::LinkUses(Uses& uses, uint32_t operandBits) {
+    for (auto& [name, offsets] : uses) {
+        std::ranges::sort(offsets);
+        for (size_t i = 0; i < offsets.size(); i++) {
+            const uint32_t distance = i + 1 < offsets.size() ? offsets[i + 1] - offsets[i] : 0;
+            SetWord(joined, offsets[i], (WordAt(joined, offsets[i]) & ~operandBits) | distance);
+        }
+    }
+}
+
+void CodeTable::WriteCode() {
+    writer.List(entries, [&](const Entry& entry) {
+        writer.Text(entry.name);
+        writer.UInt32(static_cast<uint32_t>(streams[entry.code].bytes.size()));
+        writer.UInt32(entry.localCount | uint32_t(entry.argumentWord) << 16);
+        writer.RelativeOffset(joinedPlace, starts[entry.code]);
+        writer.UInt32(entry.offset);
+    });
+    writer.Align();
+    writer.Mark(joinedPlace);
+    writer.Bytes(joined.data(), joined.size());
+}
+
+void CodeTable::WriteVariables() {
+    uint16_t mostLocals = 0;
+    for (const Entry& entry : entries)
+        mostLocals = std::max(mostLocals, entry.localCount);
+    const auto count = static_cast<int32_t>(variables.size());
+    writer.Int32(count);
+    writer.Int32(count);
+    writer.Int32(mostLocals);
+    int32_t number = 0;
+    for (const auto& [name, offsets] : variables) {
+        writer.Text(name);
+        writer.Int32(SELF);
+        writer.Int32(number++);
+        writer.UInt32(static_cast<uint32_t>(offsets.size()));
+        writer.Offset(joinedPlace, offsets.front() - OPERAND_AFTER_WORD);
+    }
+}
+
+void CodeTable::WriteFunctions() {
+    writer.UInt32(static_cast<uint32_t>(functions.size()));
+    for (const auto& [name, offsets] : functions) {
+        writer.Text(name);
+        writer.UInt32(static_cast<uint32_t>(offsets.size()));
+        writer.Offset(joinedPlace, offsets.front());
+    }
+    writer.UInt32(static_cast<uint32_t>(entries.size()));
+    for (const Entry& entry : entries) {
+        writer.Text(entry.name);
+        writer.UInt32(static_cast<uint32_t>(entry.localNames.size()));
+        for (const std::string& name : entry.localNames)
+            writer.Text(name);
+    }
+}
+
+} // namespace packer

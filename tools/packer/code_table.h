@@ -1,0 +1,60 @@
+// The code of a game on its way into the data file. Events, scripts and rooms ask for the number of their
+// code entry while they are written; the code itself follows them. A compiled game has numbers only: the
+// program holds its functions.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "packer/data_writer.h"
+#include "packer/game_builder.h"
+#include "packer/resource_numbers.h"
+
+namespace packer {
+
+class CodeTable {
+  public:
+    CodeTable(const GameBuilder& game, DataWriter& writer, const ResourceNumbers& resources);
+
+    // The entry that runs the listing, or without one the entry of that name.
+    int Find(const std::string& name, const Listing& listing);
+    // The same for code that may be missing: -1.
+    int FindOptional(const std::string& name, const Listing& listing) {
+        return listing.Empty() ? -1 : Find(name, listing);
+    }
+
+    void WriteChunks(); // CODE, VARI and FUNC
+
+  private:
+    struct Entry {
+        std::string name;
+        size_t code; // number of the stream that it runs in
+        uint32_t offset;
+        uint16_t localCount, argumentWord;
+        std::vector<std::string> localNames;
+    };
+    // The places in all streams together that name one thing.
+    using Uses = std::map<std::string, std::vector<uint32_t>>;
+
+    void Add(AssembledCode code);
+    void JoinStreams();
+    void LinkUses(Uses& uses, uint32_t operandBits);
+    void WriteCode();
+    void WriteVariables();
+    void WriteFunctions();
+
+    DataWriter& writer;
+    const ResourceNumbers& resources;
+    bool compiled;
+    std::vector<AssembledCode> streams;
+    std::vector<Entry> entries;
+    std::map<std::string, int> entryNumbers;
+
+    std::vector<uint8_t> joined;
+    std::vector<uint32_t> starts; // of each stream in `joined`
+    Uses functions, variables;
+    DataWriter::Place joinedPlace{};
+};
+
+} // namespace packer

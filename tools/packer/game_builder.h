@@ -1,0 +1,356 @@
+// A game, described the way its developer thinks of it: sprites, objects with their events, rooms with their
+// layers. Resources refer to each other by name; Pack makes the data file that the engine plays.
+//
+//     packer::GameBuilder game;
+//     game.sprites = {{.name = "spr_ball", .frames = {packer::DrawPicture({"##", "##"})}}};
+//     game.objects = {{.name = "obj_ball", .sprite = "spr_ball", .events = {{.on = "Step", .code = "..."}}}};
+//     game.rooms = {{.name = "room_start", .layers = {{.name = "Balls", .instances = {{"obj_ball", 16,
+//     16}}}}}}; std::vector<uint8_t> file = game.Pack();
+//
+// Everything has the value that a developer gets without asking for another one.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "packer/assembled_code.h"
+#include "packer/image_blocks.h"
+#include "packer/picture.h"
+
+namespace packer {
+
+// A text of the description. Those read from a file know their line, so that messages can name it.
+struct SourceText {
+    std::string text;
+    std::string file;
+    int line = 0;
+
+    SourceText() = default;
+    SourceText(const char* text) : text(text) {}
+    SourceText(std::string text, std::string file = "", int line = 0)
+        : text(std::move(text)), file(std::move(file)), line(line) {}
+
+    bool Empty() const { return text.empty(); }
+    std::string Place() const { return file.empty() ? "" : file + ":" + std::to_string(line) + ": "; }
+};
+
+using Name = SourceText;    // of another resource, or its number; empty for none
+using Listing = SourceText; // bytecode, one instruction a line; empty for none
+
+constexpr uint32_t OPAQUE_WHITE = 0xFFFFFFFF; // colours are blue, green, red from the top, alpha above them
+
+// --- pictures ---------------------------------------------------------------------------------------------
+
+struct NineSlice {
+    int left = 0, top = 0, right = 0, bottom = 0;
+    bool enabled = true;
+    std::array<int, 5> tileModes{}; // left, top, right, bottom, centre
+};
+
+enum class CollisionShape { rectangle, precise, rotatedRectangle };
+enum class BoxMode { automatic, fullImage, manual };
+
+struct Sprite {
+    Name name;
+    std::vector<Picture> frames;
+    int originX = 0, originY = 0;
+    CollisionShape collision = CollisionShape::rectangle;
+    bool maskPerFrame = true;
+    int alphaTolerance = 0; // pixels up to this alpha are no part of the mask and the box
+    BoxMode boxMode = BoxMode::automatic;
+    PictureBounds box; // for the manual mode
+    float speed = 30;
+    bool speedPerGameFrame = false;
+    std::optional<NineSlice> nineSlice;
+    bool trimmed = false; // the pages keep only what can be seen
+};
+
+// Tile 0 is the empty one. An animated tile shows its frames, which are numbers of other tiles, in turn.
+struct TileGrid {
+    int width = 16, height = 16;
+    int borderX = 2, borderY = 2; // added around every tile, so that neighbours never shine through
+    int64_t frameTime = 100000;   // microseconds
+    std::vector<std::pair<int, std::vector<int>>> animations;
+};
+
+struct Background {
+    Name name;
+    Picture picture;
+    std::optional<TileGrid> tiles;
+};
+
+struct Glyph {
+    char32_t character = 0;
+    Picture picture; // from the line's top to the character's lowest pixel
+    int shift = 0;   // to the next character
+    int offset = 0;
+    std::vector<std::pair<char32_t, int>> kerning; // by the character before
+};
+
+// Either baked from a font file, or made of glyphs.
+struct Font {
+    Name name;
+    std::string file;
+    std::string faceName; // the file's own when empty
+    float size = 12;      // points
+    bool bold = false, italic = false;
+    bool smooth = true;
+    int first = 32, last = 126;
+    std::string moreCharacters; // UTF-8, beyond that range
+    std::vector<Glyph> glyphs;
+    float scaleX = 1, scaleY = 1;
+    int ascenderOffset = 0, ascender = 0;
+};
+
+// --- objects ----------------------------------------------------------------------------------------------
+
+// `on` names the event as the engine does: "Create", "Step", "Alarm 3", "Collision obj_wall", "KeyPress
+// Space", "Other 10". Some have names of their own, such as "EndStep", "DrawGui" and "RoomStart". Without a
+// listing the event runs the code entry that belongs to it by its name, say "zvl_Object_obj_ball_Step_0".
+struct Event {
+    SourceText on;
+    Listing code;
+};
+
+struct ObjectPhysics {
+    int shape = 1; // 0 circle, 1 box, 2 polygon
+    std::vector<std::pair<float, float>> points;
+    bool sensor = false, awake = true, kinematic = false;
+    int group = 0;
+    float density = 0.5f, restitution = 0.1f, friction = 0.2f;
+    float linearDamping = 0.1f, angularDamping = 0.1f;
+};
+
+struct Object {
+    Name name;
+    Name sprite, mask, parent;
+    bool visible = true, solid = false, persistent = false, managed = false;
+    int depth = 0;
+    std::vector<Event> events;
+    std::optional<ObjectPhysics> physics;
+};
+
+struct PathPoint {
+    float x = 0, y = 0, speed = 100;
+};
+struct Path {
+    Name name;
+    std::vector<PathPoint> points;
+    bool smooth = false, closed = true;
+    int precision = 4;
+};
+
+struct Moment {
+    int step = 0;
+    Listing code;
+};
+struct Timeline {
+    Name name;
+    std::vector<Moment> moments;
+};
+
+struct Script {
+    Name name;
+    Listing code;
+    bool constructor = false;
+};
+
+// --- rooms ------------------------------------------------------------------------------------------------
+
+struct Instance {
+    Name object;
+    int x = 0, y = 0;
+    int id = 0; // 0 takes the next free one
+    float scaleX = 1, scaleY = 1, angle = 0;
+    float imageSpeed = 1;
+    int imageIndex = 0;
+    uint32_t colour = OPAQUE_WHITE;
+    Listing creationCode, preCreationCode;
+};
+
+struct BackgroundElement {
+    Name sprite;
+    bool visible = true, foreground = false;
+    bool tiledX = false, tiledY = false, stretched = false;
+    uint32_t colour = OPAQUE_WHITE;
+    float imageIndex = 0, speed = 15;
+    bool speedPerGameFrame = false;
+};
+
+struct SpriteElement {
+    Name sprite;
+    int x = 0, y = 0;
+    std::string name;
+    float scaleX = 1, scaleY = 1, angle = 0;
+    uint32_t colour = OPAQUE_WHITE;
+    float imageIndex = 0, speed = 1;
+    bool speedPerGameFrame = true;
+};
+
+struct SequenceElement {
+    int sequence = 0;
+    int x = 0, y = 0;
+    std::string name;
+    float scaleX = 1, scaleY = 1, angle = 0;
+    uint32_t colour = OPAQUE_WHITE;
+    float head = 0, speed = 1;
+    bool speedPerGameFrame = true;
+};
+
+// A piece of a picture, placed freely: of a sprite on a layer, of a background in a room without layers,
+// which alone uses the depth.
+struct FreeTile {
+    Name picture;
+    int x = 0, y = 0;
+    int left = 0, top = 0, width = 16, height = 16;
+    int depth = 1000000;
+    float scaleX = 1, scaleY = 1;
+    uint32_t colour = OPAQUE_WHITE;
+};
+
+constexpr uint32_t TILE_MIRROR = 1u << 28, TILE_FLIP = 1u << 29, TILE_ROTATE = 1u << 30;
+struct Tilemap {
+    Name tileset;
+    int width = 0; // in cells
+    std::vector<uint32_t> cells;
+};
+
+enum class EffectValue { number, colour, text };
+struct EffectProperty {
+    EffectValue type = EffectValue::number;
+    std::string name, value;
+};
+struct LayerEffect {
+    std::string type;
+    std::vector<EffectProperty> properties;
+    bool enabled = true;
+};
+
+// What a layer holds is of one kind: instances, one background, one tilemap, or sprites, tiles and sequences.
+struct Layer {
+    Name name;
+    std::optional<int> depth; // 100 below the layer before it when left out
+    bool visible = true;
+    float x = 0, y = 0, speedX = 0, speedY = 0;
+    std::optional<LayerEffect> effect;
+    std::vector<Instance> instances;
+    std::optional<BackgroundElement> background;
+    std::optional<Tilemap> tilemap;
+    std::vector<SpriteElement> sprites;
+    std::vector<FreeTile> tiles;
+    std::vector<SequenceElement> sequences;
+};
+
+struct View {
+    int x = 0, y = 0, width = 640, height = 480;
+    int portX = 0, portY = 0, portWidth = 640, portHeight = 480;
+    Name follow; // an object
+    int borderX = 32, borderY = 32, speedX = -1, speedY = -1;
+    bool visible = true;
+};
+
+// One of the eight backgrounds of a room without layers.
+struct RoomBackground {
+    Name background;
+    bool visible = true, foreground = false;
+    int x = 0, y = 0, speedX = 0, speedY = 0;
+    bool tiledX = true, tiledY = true, stretched = false;
+};
+
+struct RoomPhysics {
+    float gravityX = 0, gravityY = 10;
+    float pixelsToMetres = 0.1f;
+};
+
+struct Room {
+    Name name;
+    std::string caption;
+    int width = 640, height = 480;
+    int speed = 30; // games with layers have one speed for all rooms
+    bool persistent = false;
+    uint32_t colour = 0;
+    bool showColour = true;
+    Listing creationCode;
+    std::vector<Layer> layers;
+    std::vector<View> views;
+    bool clearsViews = false, clearsDisplay = true;
+    std::optional<RoomPhysics> physics;
+    std::vector<int> sequences;
+
+    // Rooms without layers.
+    std::vector<Instance> instances;
+    std::vector<RoomBackground> backgrounds;
+    std::vector<FreeTile> tiles;
+};
+
+// --- the game ---------------------------------------------------------------------------------------------
+
+struct Options {
+    bool fullScreen = false;
+    bool audio = true;
+    bool showCursor = true;
+    bool altEnterSwitchesFullScreen = true;
+    bool freezeWhenInactive = false;
+    bool errorsEndGame = false;
+    bool inclusiveBoxes = false;
+    bool fileSandboxOff = false;
+    bool copyOnWriteArrays = true;
+    uint32_t windowColour = 0xFFFFFF;
+    std::vector<std::pair<std::string, std::string>> constants;
+};
+
+struct Language {
+    std::string name, region;
+    std::vector<std::string> texts; // one for each id of the game's languageTexts
+};
+
+struct EmbeddedImage {
+    std::string name;
+    Picture picture;
+};
+
+struct GameBuilder {
+    std::string name = "Game"; // also the folder of its saved files
+    std::string caption;       // the name when empty
+    std::string configuration = "Default";
+    int gameId = 0;
+    int windowWidth = 0, windowHeight = 0; // the first room's view, or its size, when 0
+    float speed = 60;
+    bool layers =
+        true; // false: a game of the older kind, whose rooms have backgrounds and tiles of their own
+    bool debuggerOff = false;
+    bool builtInSplash = false;
+    bool roamingSaveArea = false;
+    Options options;
+    std::vector<std::string> languageTexts;
+    std::vector<Language> languages;
+
+    std::vector<Sprite> sprites;
+    std::vector<Background> backgrounds;
+    std::vector<Font> fonts;
+    std::vector<Path> paths;
+    std::vector<Timeline> timelines;
+    std::vector<Object> objects;
+    std::vector<Room> rooms; // played in this order
+    std::vector<EmbeddedImage> embeddedImages;
+
+    std::vector<Script> scripts;
+    std::vector<Script> globalCode;  // runs once before the first room
+    std::vector<Script> gameEndCode; // runs once before the game ends
+    std::vector<AssembledCode> code; // entries that events and scripts find by their names
+
+    // A compiled game brings no bytecode: its functions, in the order in which the program has them.
+    std::vector<std::string> compiledFunctions;
+
+    ImageFormat pageFormat = ImageFormat::png;
+    int largestPage = 2048;
+
+    // Throws a PackError that names what is wrong, and where.
+    std::vector<uint8_t> Pack() const;
+};
+
+} // namespace packer

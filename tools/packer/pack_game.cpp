@@ -1,0 +1,166 @@
+// The frame of the data file: its header, its options, and the order of its chunks.
+#include <algorithm>
+
+#include "packer/game_packer.h"
+
+namespace packer {
+
+namespace {
+
+constexpr uint8_t BYTECODE_VERSION = 17;
+constexpr int FIRST_INSTANCE_ID = 100000;
+constexpr int FIRST_TILE_ID = 10000000;
+
+constexpr uint32_t INFO_FULL_SCREEN = 0x1, INFO_ROAMING_SAVE_AREA = 0x2000, INFO_BUILT_IN_SPLASH = 0x10000;
+
+// All of the engine's features, as games have it whose header knows none.
+constexpr int64_t ALL_FEATURES = -1;
+
+template<class Game, class Visit> void VisitInstances(Game& game, Visit visit) {
+    for (auto& room : game.rooms) {
+        std::ranges::for_each(room.instances, visit);
+        for (auto& layer : room.layers)
+            std::ranges::for_each(layer.instances, visit);
+    }
+}
+
+int LastInstanceId(const GameBuilder& game) {
+    int last = FIRST_INSTANCE_ID - 1;
+    VisitInstances(game, [&](const Instance& instance) { last = std::max(last, instance.id); });
+    return last;
+}
+
+// Layers list their instances by id, so every instance needs one before anything is written.
+GameBuilder WithInstanceIds(GameBuilder game) {
+    int last = LastInstanceId(game);
+    VisitInstances(game, [&](Instance& instance) {
+        if (instance.id == 0) instance.id = ++last;
+    });
+    return game;
+}
+
+} // namespace
+
+std::vector<uint8_t> GameBuilder::Pack() const { return GamePacker(*this).Pack(); }
+
+GamePacker::GamePacker(const GameBuilder& description)
+    : game(WithInstanceIds(description)), resources(game), code(game, writer, resources),
+      pages(writer, game.largestPage, game.pageFormat), lastTileId(FIRST_TILE_ID - 1) {}
+
+// The engine reads the chunks in this order, and some need what others brought: backgrounds come before
+// rooms, page entries before pages, scripts before the functions that code calls.
+std::vector<uint8_t> GamePacker::Pack() {
+    WriteHeader();
+    WriteOptions();
+    WriteLanguages();
+    WriteSprites();
+    WriteBackgrounds();
+    WritePaths();
+    WriteScripts();
+    WriteFonts();
+    WriteTimelines();
+    WriteObjects();
+    WriteRooms();
+    WriteEmbeddedImages();
+    code.WriteChunks();
+    pages.WriteEntries();
+    pages.WritePages();
+    return writer.Finish();
+}
+
+void GamePacker::WriteHeader() {
+    int width = game.windowWidth, height = game.windowHeight;
+    if (!game.rooms.empty() && (width == 0 || height == 0)) {
+        const Room& room = game.rooms[0];
+        width = room.views.empty() ? room.width : room.views[0].portWidth;
+        height = room.views.empty() ? room.height : room.views[0].portHeight;
+    }
+    size_t tiles = 0;
+    for (const Room& room : game.rooms)
+        tiles += room.tiles.size();
+    writer.Chunk("GEN8", [&] {
+        writer.Byte(game.debuggerOff);
+        writer.Byte(BYTECODE_VERSION);
+        writer.Int16(0);
+        writer.Text(game.name);
+        writer.Text(game.configuration);
+        writer.Int32(LastInstanceId(game));
+        writer.Int32(lastTileId + static_cast<int>(tiles));
+        writer.Int32(game.gameId);
+        writer.Zeros(16);
+        writer.Text(game.name);
+        writer.Int32(game.layers ? 2 : 1);
+        writer.Zeros(12);
+        writer.Int32(width);
+        writer.Int32(height);
+        writer.UInt32((game.options.fullScreen ? INFO_FULL_SCREEN : 0) |
+                      (game.roamingSaveArea ? INFO_ROAMING_SAVE_AREA : 0) |
+                      (game.builtInSplash ? INFO_BUILT_IN_SPLASH : 0));
+        writer.Zeros(28);
+        writer.Text(game.caption.empty() ? game.name : game.caption);
+        writer.Zeros(8);
+        writer.Int64(ALL_FEATURES);
+        writer.Zeros(8);
+        writer.UInt32(static_cast<uint32_t>(game.rooms.size()));
+        for (size_t room = 0; room < game.rooms.size(); room++)
+            writer.UInt32(static_cast<uint32_t>(room));
+        writer.Zeros(40);
+        writer.Float(game.speed);
+        writer.Zeros(20);
+    });
+}
+
+uint32_t GamePacker::OptionFlags() const {
+    const Options& options = game.options;
+    const std::pair<int, bool> flags[] = {
+        {0, options.fullScreen},          {2, options.audio},
+        {4, options.showCursor},          {9, options.altEnterSwitchesFullScreen},
+        {15, options.freezeWhenInactive}, {21, options.errorsEndGame},
+        {27, options.inclusiveBoxes},     {28, options.fileSandboxOff},
+        {29, options.copyOnWriteArrays},
+    };
+    uint32_t bits = 0;
+    for (const auto& [bit, isSet] : flags)
+        bits |= uint32_t(isSet) << bit;
+    return bits;
+}
+
+void GamePacker::WriteOptions() {
+    constexpr int32_t NEW_LAYOUT = INT32_MIN, LAYOUT_VERSION = 2;
+    writer.Chunk("OPTN", [&] {
+        writer.Int32(NEW_LAYOUT);
+        writer.Int32(LAYOUT_VERSION);
+        writer.Int64(OptionFlags());
+        writer.Int32(100);
+        writer.UInt32(game.options.windowColour);
+        writer.Zeros(36);
+        writer.UInt32(static_cast<uint32_t>(game.options.constants.size()));
+        for (const auto& [name, value] : game.options.constants) {
+            writer.Text(name);
+            writer.Text(value);
+        }
+    });
+}
+
+void GamePacker::WriteLanguages() {
+    if (game.languages.empty()) return;
+    writer.Chunk("LANG", [&] {
+        writer.UInt32(1);
+        writer.UInt32(static_cast<uint32_t>(game.languages.size()));
+        writer.UInt32(static_cast<uint32_t>(game.languageTexts.size()));
+        for (const std::string& id : game.languageTexts)
+            writer.Text(id);
+        for (const Language& language : game.languages) {
+            if (language.texts.size() != game.languageTexts.size())
+                throw PackError("The language " + language.name + " has " +
+                                std::to_string(language.texts.size()) + " texts instead of " +
+                                std::to_string(game.languageTexts.size()));
+            writer.Text(language.name);
+            writer.Text(language.region);
+            for (const std::string& text : language.texts)
+                writer.Text(text);
+        }
+    });
+}
+
+} // namespace packer

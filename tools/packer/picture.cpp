@@ -1,0 +1,92 @@
+#include "packer/picture.h"
+
+#include <algorithm>
+#include <cctype>
+#include <png.h>
+
+#include "packer/data_writer.h"
+
+namespace packer {
+
+namespace {
+
+uint32_t ColourOf(char letter) {
+    constexpr uint32_t OPAQUE = 0xFF000000, HALF = 0x80000000;
+    constexpr std::string_view LETTERS = "rgbcmyow";
+    constexpr uint32_t COLOURS[] = {0x0000FF, 0x00FF00, 0xFF0000, 0xFFFF00,
+                                    0xFF00FF, 0x00FFFF, 0x0080FF, 0xFFFFFF};
+    if (letter == '.') return 0;
+    if (letter == '#') return 0xFFFFFFFF;
+    if (letter >= '0' && letter <= '9') return OPAQUE | 0x010101u * ((letter - '0') * 255 / 9);
+    const size_t number = LETTERS.find(static_cast<char>(std::tolower(letter)));
+    if (number == LETTERS.npos) throw PackError(std::string("No colour has the letter '") + letter + "'");
+    return COLOURS[number] | (std::isupper(letter) ? HALF : OPAQUE);
+}
+
+// libpng's own record of a picture, which must be released whatever happens.
+struct PngImage : png_image {
+    PngImage() : png_image{} { version = PNG_IMAGE_VERSION; }
+    ~PngImage() { png_image_free(this); }
+};
+
+} // namespace
+
+Picture Picture::Part(int left, int top, int partWidth, int partHeight) const {
+    Picture part(partWidth, partHeight);
+    for (int y = 0; y < partHeight; y++)
+        std::copy_n(&pixels[size_t(top + y) * width + left], partWidth, &part.pixels[size_t(y) * partWidth]);
+    return part;
+}
+
+Picture DrawPicture(std::initializer_list<std::string_view> rows) {
+    size_t width = 0;
+    for (std::string_view row : rows)
+        width = std::max(width, row.size());
+    Picture picture(static_cast<int>(width), static_cast<int>(rows.size()));
+    int y = 0;
+    for (std::string_view row : rows) {
+        for (size_t x = 0; x < row.size(); x++)
+            picture.At(static_cast<int>(x), y) = ColourOf(row[x]);
+        y++;
+    }
+    return picture;
+}
+
+Picture ReadPicture(const std::string& path) {
+    PngImage image;
+    if (!png_image_begin_read_from_file(&image, path.c_str()))
+        throw PackError("Cannot read the picture " + path + ": " + image.message);
+    image.format = PNG_FORMAT_RGBA;
+    Picture picture(static_cast<int>(image.width), static_cast<int>(image.height));
+    if (!png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr))
+        throw PackError("Cannot read the picture " + path + ": " + image.message);
+    return picture;
+}
+
+std::vector<uint8_t> EncodePng(const Picture& picture) {
+    PngImage image;
+    image.width = picture.width;
+    image.height = picture.height;
+    image.format = PNG_FORMAT_RGBA;
+    png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
+    std::vector<uint8_t> file(size);
+    if (!png_image_write_to_memory(&image, file.data(), &size, 0, picture.pixels.data(), 0, nullptr))
+        throw PackError(std::string("Cannot write a picture: ") + image.message);
+    file.resize(size);
+    return file;
+}
+
+PictureBounds VisibleBounds(const Picture& picture, int alphaTolerance) {
+    PictureBounds bounds{picture.width, picture.height, -1, -1};
+    for (int y = 0; y < picture.height; y++)
+        for (int x = 0; x < picture.width; x++)
+            if (picture.Alpha(x, y) > alphaTolerance) {
+                bounds.left = std::min(bounds.left, x);
+                bounds.top = std::min(bounds.top, y);
+                bounds.right = std::max(bounds.right, x);
+                bounds.bottom = y;
+            }
+    return bounds;
+}
+
+} // namespace packer

@@ -1,0 +1,59 @@
+#include "packer/resource_numbers.h"
+
+#include <charconv>
+#include <optional>
+
+#include "packer/data_writer.h"
+
+namespace packer {
+
+namespace {
+
+constexpr const char* KIND_NAMES[] = {"sprite",   "background", "font", "path",
+                                      "timeline", "object",     "room", "script"};
+constexpr int SCRIPT_IDS = 100000;
+
+std::optional<int> AsNumber(const std::string& text) {
+    int number = 0;
+    const auto [end, fault] = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (fault != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return number;
+}
+
+} // namespace
+
+template<class Resource>
+void ResourceNumbers::Add(ResourceKind kind, const std::vector<Resource>& resources) {
+    for (size_t i = 0; i < resources.size(); i++)
+        numbers[static_cast<int>(kind)].try_emplace(resources[i].name.text, static_cast<int>(i));
+}
+
+ResourceNumbers::ResourceNumbers(const GameBuilder& game) {
+    Add(ResourceKind::sprite, game.sprites);
+    Add(ResourceKind::background, game.backgrounds);
+    Add(ResourceKind::font, game.fonts);
+    Add(ResourceKind::path, game.paths);
+    Add(ResourceKind::timeline, game.timelines);
+    Add(ResourceKind::object, game.objects);
+    Add(ResourceKind::room, game.rooms);
+    Add(ResourceKind::script, game.scripts);
+}
+
+int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {
+    if (name.Empty()) return -1;
+    const auto& known = numbers[static_cast<int>(kind)];
+    if (const auto found = known.find(name.text); found != known.end()) return found->second;
+    if (const std::optional<int> number = AsNumber(name.text)) return *number;
+    throw PackError(name.Place() + "There is no " + KIND_NAMES[static_cast<int>(kind)] + " named '" +
+                    name.text + "'");
+}
+
+int ResourceNumbers::FindAny(const Name& name) const {
+    for (size_t kind = 0; kind < std::size(numbers); kind++)
+        if (const auto found = numbers[kind].find(name.text); found != numbers[kind].end())
+            return kind == static_cast<size_t>(ResourceKind::script) ? SCRIPT_IDS + found->second
+                                                                     : found->second;
+    throw PackError(name.Place() + "There is nothing named '" + name.text + "'");
+}
+
+} // namespace packer
