@@ -12,6 +12,10 @@
 #include "core/upcalls.h"
 #include "host/process.h"
 
+#ifdef __SANITIZE_THREAD__
+extern "C" size_t __sanitizer_get_allocated_size(const volatile void* block);
+#endif
+
 #ifdef ZORVANE_BLOCK_POOLS
 constexpr bool POOLS_ARE_ON = true;
 #else
@@ -41,8 +45,18 @@ TrackedHeader* HeaderOf(const void* block) {
     return reinterpret_cast<TrackedHeader*>(reinterpret_cast<uintptr_t>(block) - sizeof(TrackedHeader));
 }
 
-// The back guard comes first: 20 bytes in front of a foreign block there may be no memory at all.
+// The C library always has bytes of its own in front of a block. The thread sanitizer's allocator has not,
+// but it knows the size of each block that it handed out itself, which no block of ours is.
+bool MayLookInFrontOf(const void* block) {
+#ifdef __SANITIZE_THREAD__
+    if (__sanitizer_get_allocated_size(block)) return false;
+#endif
+    return reinterpret_cast<uintptr_t>(block) % 16 == 0; // as all tracked and aligned blocks are
+}
+
+// The back guard comes first: the front guard of a foreign block may lie where there is no memory at all.
 LOOKS_AT_FOREIGN_MEMORY bool HasGuards(const void* block) {
+    if (!MayLookInFrontOf(block)) return false;
     const volatile TrackedHeader* header = HeaderOf(block);
     return header->guardBack == GUARD_BACK && header->guardFront == GUARD_FRONT;
 }
@@ -87,6 +101,7 @@ struct AlignedMarker {
 // The tracked block that `block` is or lies in, or null.
 LOOKS_AT_FOREIGN_MEMORY void* TrackedBlockOf(const void* block) {
     if (HasGuards(block)) return const_cast<void*>(block);
+    if (!MayLookInFrontOf(block)) return nullptr;
     const volatile AlignedMarker* marker = static_cast<const AlignedMarker*>(block) - 1;
     const uint32_t distance = marker->distance;
     if (!(distance & DISTANCE_BIT) || marker->mark != ALIGNED_MARK) return nullptr;

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -21,7 +22,7 @@ constexpr bool POOLS = true;
 constexpr bool POOLS = false;
 #endif
 
-char* const bornBeforeTheStart = static_cast<char*>(MemoryManager_Alloc(24));
+char* bornBeforeTheStart = static_cast<char*>(MemoryManager_Alloc(24));
 
 class MemoryManager : public testing::Test {
   protected:
@@ -98,8 +99,10 @@ TEST_F(MemoryManager, AlignsBlocksAndFreesThemLikeOthers) {
 }
 
 TEST_F(MemoryManager, FreesWhatWasMadeBeforeItAndWhatIsNotItsOwn) {
-    EXPECT_TRUE(MemoryManager_IsTracked(bornBeforeTheStart));
-    MemoryManager_Free(bornBeforeTheStart);
+    if (bornBeforeTheStart) { // not so when the test is repeated
+        EXPECT_TRUE(MemoryManager_IsTracked(bornBeforeTheStart));
+        MemoryManager_Free(std::exchange(bornBeforeTheStart, nullptr));
+    }
     for (size_t size : {1, 24, 5000, 1 << 20}) {
         void* foreign = std::malloc(size);
         EXPECT_FALSE(MemoryManager_IsTracked(foreign));
@@ -186,8 +189,8 @@ TEST_F(MemoryManager, APoolOfItsOwnerKnowsItsBlocks) {
             EXPECT_TRUE(pool.FreeBlock(block));
         EXPECT_EQ(pool.InUse(), 0);
         pool.Verify();
-        *static_cast<void**>(blocks[0]) = &shortage; // a write to a freed block
-        EXPECT_DEATH(pool.Verify(), "");
+        auto writeToFreedBlock = [&] { *static_cast<void**>(blocks[0]) = &shortage; };
+        EXPECT_DEATH((writeToFreedBlock(), pool.Verify()), "");
     } else {
         blocks.push_back(foreign);
         for (void* block : blocks) {
