@@ -9,32 +9,32 @@
 #include <memory>
 
 #include "host/gpu_device.h"
+#include "host/window.h"
+
+class TextureD3D;
 
 enum DisplayFlag : uint32_t { // as the game's header has them
-    displayFullscreen = 1,
-    displayVsync = 2,
-    displayInterpolate = 8,
-    displayKeepAspect = 16,
+    displayFullscreen = 0x1,
+    displayVsync = 0x2,
+    displayInterpolate = 0x8,
+    displayKeepAspect = 0x10,
+    displayResizable = 0x40,
     displayNoCaption = 0x4000,
 };
 
-struct DisplaySize {
-    int width = 0, height = 0;
-    bool operator==(const DisplaySize&) const = default;
-};
-constexpr DisplaySize NoSize{-1, -1};
+constexpr HostSize NoSize{-1, -1};
 
 struct DisplayState {
-    SDL_Window* window = nullptr; // set by whoever creates the window, before graphics starts
+    HostWindow* window = nullptr; // set by whoever creates the window, before graphics starts
     uint32_t flags = 0;
-    DisplaySize windowSize{640, 480};
-    DisplaySize backBufferSize{640, 480}; // also the size of the off-screen target; bounds the render size
-    DisplaySize swapChainSize;
-    DisplaySize renderSize;           // what the default viewport and 2D view cover
-    DisplaySize gameSize;             // what the runner last chose for the game
-    DisplaySize pendingSize = NoSize; // asked for, applied by the next reset
-    DisplaySize savedSize = NoSize;   // of the window, while the game fills the screen
-    DisplaySize screenSize;
+    HostSize windowSize{640, 480};
+    HostSize backBufferSize{640, 480}; // also the size of the off-screen target; bounds the render size
+    HostSize swapChainSize;
+    HostSize renderSize;           // what the default viewport and 2D view cover
+    HostSize gameSize{640, 480};   // what the runner last chose for the game
+    HostSize pendingSize = NoSize; // asked for, applied by the next reset
+    HostSize savedSize = NoSize;   // of the window, while the game fills the screen
+    HostSize displaySize;          // of the first screen, taken when the device is made
     bool fullscreenWanted = false;
     bool fullscreenActive = false;
     bool vsync = false;
@@ -51,7 +51,7 @@ struct DisplayState {
     bool deviceLost = false;
     bool deviceReady = false;
     bool frameOpen = false;
-    int whiteTexture = -1; // 1 x 1 opaque white, for all that is drawn without a texture
+    int whiteTexture = -1; // texture id of the default texture
 };
 extern DisplayState GameDisplay;
 
@@ -60,7 +60,6 @@ enum class FrameTiming { sleep, countVsyncs };
 struct FramePacing {
     int targetRate = 60; // frames a second, stored by the frame loop
     float refreshRate = 60;
-    float compositorRate = 60;
     FrameTiming method = FrameTiming::countVsyncs;
     bool sleepFallback = false;               // waiting for the screen proved unusable
     int vsyncInterval = 0;                    // blanks per frame, chosen by the frame loop; 0 for none
@@ -77,12 +76,15 @@ bool GR_HasDevice();
 // Another kind of device for the next start of graphics, such as the recorder in tests.
 void GR_UseDevice(std::unique_ptr<GpuDevice> device);
 
+// 1 x 1 opaque white, for all that is drawn without a picture; null until graphics has started.
+TextureD3D* GR_GetDefaultTexture();
+
 // --- start and end ---
 bool GR_D3D_Init();
-bool GR_D3D_Setup(SDL_Window* window, int width, int height, uint32_t flags);
-bool GR_D3D_InitDisplay(SDL_Window* window, int width, int height, uint32_t flags);
+bool GR_D3D_Setup(HostWindow* window, int width, int height, uint32_t flags);
+bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flags);
 void GR_D3D_CreateDevice();
-void GR_D3D_ResizeSwapChain(SDL_Window* window, int width, int height, uint32_t flags);
+void GR_D3D_ResizeSwapChain(HostWindow* window, int width, int height, uint32_t flags);
 void GR_D3D_RecreateDevice();
 void GR_D3D_Release();
 void GR_Shutdown();
