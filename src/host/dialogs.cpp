@@ -6,6 +6,7 @@
 #include <csignal>
 #include <fcntl.h>
 #include <spawn.h>
+#include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -26,6 +27,21 @@ bool CanShow() { return Host_HasDisplay() && Host_DialogsAllowed(); }
 
 void LogUnseen(const std::string& caption, const std::string& text) {
     Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
+}
+
+// A message box is as wide as its longest line, also beyond the edge of the screen.
+std::string BreakLongLines(const std::string& text) {
+    constexpr size_t widest = 110;
+    std::istringstream lines(text);
+    std::string broken;
+    for (std::string line; std::getline(lines, line);) {
+        for (size_t blank; line.size() > widest && (blank = line.rfind(' ', widest)) != line.npos;) {
+            broken += line.substr(0, blank) + "\n";
+            line.erase(0, blank + 1);
+        }
+        broken += line + "\n";
+    }
+    return broken;
 }
 
 // --- the desktop's dialog program -------------------------------------------------------------------------
@@ -182,10 +198,11 @@ int Host_ShowMessage(const HostMessage& message) {
         buttons.push_back({0, int(buttons.size()), text.c_str()});
     buttons.front().flags |= SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
     buttons.back().flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
+    const std::string text = BreakLongLines(message.text);
     const SDL_MessageBoxData box = {SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT,
                                     nullptr,
                                     message.caption.c_str(),
-                                    message.text.c_str(),
+                                    text.c_str(),
                                     int(buttons.size()),
                                     buttons.data(),
                                     nullptr};

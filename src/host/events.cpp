@@ -40,9 +40,9 @@ bool HasSides(int key) { return key >= KEY_LEFT_SHIFT && key <= KEY_RIGHT_ALT; }
 int EitherSide(int key) { return KEY_SHIFT + (key - KEY_LEFT_SHIFT) / 2; }
 int LeftSide(int key) { return KEY_LEFT_SHIFT + 2 * (key - KEY_SHIFT); } // of Shift, Ctrl or Alt
 
-int KeyFromPlace(int scancode) {
+int KeyFromPlace(int scancode, int state) {
     const int key = Host_KeyFromScancode(scancode);
-    return Host_IsNumLockOn() ? key : Host_KeypadAction(key);
+    return state & KMOD_NUM ? key : Host_KeypadAction(key);
 }
 
 int Modifiers(int state) {
@@ -82,7 +82,7 @@ void AddKey(HostWindow* window, int key, bool down, bool repeat, int modifiers) 
 void TakeKey(HostWindow* window, const SDL_KeyboardEvent& from) {
     const bool down = from.type == SDL_KEYDOWN;
     int& held = heldKeys[from.keysym.scancode];
-    const int key = held ? held : KeyFromPlace(from.keysym.scancode);
+    const int key = held ? held : KeyFromPlace(from.keysym.scancode, from.keysym.mod);
     held = down ? key : 0;
     if (key) AddKey(window, key, down, from.repeat != 0, Modifiers(from.keysym.mod));
 }
@@ -107,7 +107,8 @@ char32_t PlainCharacter(int key, int modifiers) {
 void TakeSize(HostWindow* window, const SDL_WindowEvent& from) {
     // The window library reports every change, and right behind it, which ones came from outside.
     SDL_Event next;
-    const bool byUser = SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) == 1 &&
+    const bool byUser = !Host_GetWindowStyle(window).fullScreen &&
+                        SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) == 1 &&
                         next.type == SDL_WINDOWEVENT && next.window.event == SDL_WINDOWEVENT_RESIZED &&
                         next.window.windowID == from.windowID;
     if (byUser) {
@@ -262,7 +263,7 @@ bool Host_IsKeyDownNow(int key) {
     const Uint8* places = SDL_GetKeyboardState(&count);
     for (int scancode = 0; scancode < count; ++scancode) {
         if (!places[scancode]) continue;
-        const int held = KeyFromPlace(scancode);
+        const int held = KeyFromPlace(scancode, SDL_GetModState());
         if (held == key || (HasSides(held) && EitherSide(held) == key)) return true;
     }
     return key >= 0 && key < 256 && keysSent[key];
