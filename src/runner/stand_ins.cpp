@@ -2,6 +2,7 @@
 #include "core/upcalls.h"
 #include "runner/run_state.h"
 #include "script/upcalls.h"
+#include "value/upcalls.h"
 
 void Runner_ProcessMessages() {} // there is no window yet
 
@@ -14,3 +15,5 @@ bool Run_IsEnding() { return RoomChangeRequest == ROOM_CHANGE_END_GAME; }
 void Run_BeforeErrorDialog() {}
 void Run_ClearInput() {}
 void Run_EndAfterError() { RoomChangeRequest = ROOM_CHANGE_ABORT; }
+
+void Run_GetEngineInstances(EngineInstances&) {} // there is no room yet

@@ -33,8 +33,9 @@ class OwnerScope {
 // --- for GCMark overrides ---
 void GC_QueueMark(WZObjectBase* object, bool force = false); // null does nothing
 
-// --- for whoever releases an object before the collector finds it dead ---
-void GC_ForgetObject(WZObjectBase* object);
+// --- for the life of single objects, which script_object.h takes care of ---
+void GC_RegisterObject(WZObjectBase* object);
+void GC_ForgetObject(WZObjectBase* object); // before it is released without a collection
 
 // Static pointers to objects that live as long as the game: cleared when the collector shuts down.
 void GC_ClearAtShutdown(WZObjectBase*& holder);
@@ -57,7 +58,10 @@ void GC_CollectGenerations(int generation);
 void GC_Collect(); // everything, now
 void GC_Shutdown();
 void GC_ResetGenerations();
-void GC_EndFrame();
+
+// From the start of the first room to the end of the game, dying objects may call their dispose methods.
+void GC_SetGameRunning(bool running);
+bool GC_IsGameRunning();
 
 // --- settings and figures ---
 void GC_Request(); // the next step runs a whole cycle
@@ -77,8 +81,3 @@ struct GCStatistics {
     int objectsInGeneration[GC_GENERATION_COUNT] = {};
 };
 GCStatistics GC_GetStatistics();
-
-// --- the table of all objects ---
-int GCObjectTable_Add(WZObjectBase* object);
-void GCObjectTable_Remove(int slot);
-int GCObjectTable_Count();

@@ -1,6 +1,6 @@
 // How dead objects go away. The collector thread empties them and frees their memory; what only the main
-// thread may do, because counts and pools are plain data of its own, comes back in a GCFreeList that
-// GC_ProcessFreeLists works off before the next batch.
+// thread may do, because counts and pools are plain data of its own, comes back in a GCFreeList, which the
+// main thread works off before it hands over the next batch.
 #pragma once
 
 #include <cstdint>
@@ -10,26 +10,47 @@
 
 class GCFreeList {
   public:
-    // Takes over a value whose release touches a count or another object, and leaves the place unset. Other
-    // kinds hold nothing and are only cleared.
-    void Release(RValue& value);
+    // Takes over what the value holds, if its release touches a count or another object, and unsets it.
+    void Release(RValue& value) {
+        if (value_detail::IsOneOf(value, value_detail::NEEDS_FREEING)) values.push_back(value);
+        value = RValue::Unset();
+    }
     void ReturnCell(RValue* cell);
     // Deleted after all values were released, because those may count down this array.
-    void DeleteArray(RefDynamicArrayOfRValue* array);
+    void DeleteArray(RefDynamicArrayOfRValue* array) { arrays.push_back(array); }
+    // For objects without a class of their own, which are used again.
+    void DeleteObject(WZObjectBase* object);
+
+    void WorkOff(); // on the main thread
 
   private:
-    friend void GC_ProcessFreeLists();
-
     std::vector<RValue> values;
     std::vector<RefDynamicArrayOfRValue*> arrays;
-    RValue* firstCell = nullptr; // chained through their first eight bytes
+    RValue* firstCell = nullptr; // chained through their payloads
     RValue* lastCell = nullptr;
     int cellCount = 0;
+    struct ObjectChain { // through poolNext
+        WZObjectBase* first = nullptr;
+        WZObjectBase* last = nullptr;
+    };
+    ObjectChain objects[OBJECT_KIND_COUNT];
 };
 
-// The thread starts once a game is loaded, and ends with the process or when it is stopped.
+// The thread starts once a game is loaded and ends with the process. Without it the main thread frees.
 void GC_StartThread();
 void GC_StopThread();
 
-// The main thread's half. Only while the thread has nothing to do.
+constexpr bool Object_IsPooledKind(ObjectKind kind) {
+    return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
+}
+
+// --- for the collector's sweep ---
+
+// Objects that nobody can reach any more. FreeBatch hands them over; the next batch begins when the thread is
+// done with this one and its lists were worked off.
+void GC_AddToBatch(WZObjectBase* dead);
+void GC_FreeBatch(bool onThread);
+bool GC_ThreadIsBusy();
+void GC_WaitForThread();
 void GC_ProcessFreeLists();
+int64_t GC_GetFreeingTime(); // microseconds that the last batch took

@@ -38,7 +38,7 @@ void JS_GetOwnProperty(WZObjectBase* object, RValue& out, const char* name);
 void JS_FindProperty(WZObjectBase* object, RValue& out, const char* name);
 // Runs getters. `out` is a holder of its own, which the caller frees.
 void JS_GetValue(WZObjectBase* object, RValue& out, const char* name);
-// False when the value is no struct that could be read.
+// False when the value is no struct, or has no such member. `out` is a holder of its own, too.
 bool JS_GetArrayElement(const RValue& value, const RValue& key, RValue& out);
 
 // --- writing properties ---
@@ -53,7 +53,7 @@ void JS_ArgumentsGet(WZObjectBase* object, RValue& out, const char* name);
 void JS_ArgumentsPut(WZObjectBase* object, const RValue& value, const char* name);
 void JS_ArrayPut(WZObjectBase* object, const RValue& value, const char* name);
 
-// --- properties with a getter and a setter written in game code ---
+// --- properties that run functions, written in game code or in the engine ---
 bool RValue_IsGetterSetter(const RValue& value);
 void Accessor_CallGetter(WZObjectBase* self, RValue& out, const RValue& accessor);
 void Accessor_CallSetter(WZObjectBase* self, const RValue& value, const RValue& accessor);
@@ -69,6 +69,3 @@ void JS_NewPlainObject(RValue& out);
 extern WZObjectBase* MethodPrototype;
 CScriptRef* JS_NewFunctionObject(CScriptRef::Routine routine, int length, bool constructor);
 void JS_NewArgumentsObject(RValue& out, const RValue& method, int argc, RValue* args, bool skipCallee);
-
-// A new text of a followed by b; null when both are. The caller frees it.
-char* Str_Concat(const char* a, const char* b);

@@ -59,6 +59,7 @@ enum ObjectFlags : uint32_t {
     OBJECT_DISPOSED = 2,    // its dispose method has run
     OBJECT_CONSTRUCTOR = 4, // on a method: its function builds structs
     OBJECT_QUEUED = 16,     // waits on the collector's work list
+    OBJECT_ROOTED = 32,     // registered in the root container
 };
 
 // How an object answers reads, deletes and writes of its properties by name, see properties.h.
@@ -104,8 +105,6 @@ class WZObjectBase : public CInstanceBase {
     // Marks the object and queues what it refers to. False when there was nothing to do. An override calls
     // the base first and, when that answered true, queues its own references with GC_QueueMark.
     virtual bool GCMark(uint32_t* bitmap, int bitCount);
-    virtual bool GCMarkSelf(uint32_t* bitmap, int bitCount);
-    virtual void GCMarkChildren(uint32_t* bitmap, int bitCount);
 
     // Lets go of everything, now. The base leaves the object itself in place, for the pools: every derived
     // class overrides both of these, and ends them with `delete this`.
@@ -132,12 +131,17 @@ class WZObjectBase : public CInstanceBase {
     const VariableMap* Variables() const { return variables ? &*variables : nullptr; }
     void RemoveVar(int id);
 
-    RValue* FindVar(int id) const;  // from the map; null when missing
-    RValue* FindSlot(int id) const; // from the slot array or the map; null when missing
-    RValue& GetOrAddVar(int id);    // as above, made when missing
+    // From the map; null when missing.
+    RValue* FindVar(int id) const {
+        const VariableMap::Entry* entry = variables ? variables->Find(id) : nullptr;
+        return entry ? entry->value : nullptr;
+    }
+    // From the slot array or the map; null when missing.
+    RValue* FindSlot(int id) const { return slots && IsSlot(id) ? &slots[id] : FindVar(id); }
+    RValue& GetOrAddVar(int id); // as above, made when missing
     RValue& GetSlot(int id);
     // Stores into the slot array, which grows as needed.
-    bool GrowSlots(int index, const RValue& value);
+    void GrowSlots(int index, const RValue& value);
 
     // --- variables by name ---
 
@@ -183,8 +187,8 @@ class WZObjectBase : public CInstanceBase {
     int32_t queuePosition = 0; // while OBJECT_QUEUED is set
 
     int32_t slotCount = 0;
-    int32_t slotCapacity = 0;
-    uint32_t defaultKind; // the kind of cells that a lookup makes
+    int32_t slotCapacity = 0; // of the slot array
+    uint32_t defaultKind;     // the kind of cells that a lookup makes
 
     GetPropertyHandler getOwnProperty = nullptr;
     DeletePropertyHandler deleteProperty = nullptr;
@@ -194,6 +198,13 @@ class WZObjectBase : public CInstanceBase {
     std::vector<CWeakRef*> weakRefs;  // those that point here
 
   private:
+    friend WZObjectBase* WZObjectBase_Alloc(int, uint32_t, ObjectKind, bool);
+
+    void Renew(int newSlotCount, uint32_t newDefaultKind);
+    bool IsSlot(int id) const { return id >= 0 && id < slotCount; }
+    RValue* MemberToSet(const char* name);
+    void SetMember(const char* name, RValue value, uint32_t propertyFlags);
+
     std::optional<VariableMap> variables;
 };
 
@@ -213,9 +224,9 @@ void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance* o
 class CScriptRef : public WZObjectBase {
   public:
     explicit CScriptRef(int slotCount = 0, uint32_t defaultKind = VALUE_UNSET);
-    ~CScriptRef() override;
-
     bool GCMark(uint32_t* bitmap, int bitCount) override;
+    void Free(bool keepSmallMap) override;
+    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
 
     using Routine = void (*)(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
 
@@ -243,12 +254,15 @@ class CWeakRef : public WZObjectBase {
     CWeakRef();
     ~CWeakRef() override;
 
+    void Free(bool keepSmallMap) override;
+    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
     void DetachWeakRefs() override;
 
     // Signs off from the old target; the caller adds the reference to the new one with AddWeakRef.
     void SetTarget(WZObjectBase* object);
 
     WZObjectBase* target = nullptr; // null once the target is gone
+    int position = 0;               // in the target's list
 };
 
 // The collector's root: whatever engine code registers here stays alive until it is removed. The loading of a
@@ -256,9 +270,10 @@ class CWeakRef : public WZObjectBase {
 class GCObjectContainer : public WZObjectBase {
   public:
     GCObjectContainer();
-    ~GCObjectContainer() override;
 
     bool GCMark(uint32_t* bitmap, int bitCount) override;
+    void Free(bool keepSmallMap) override;
+    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
 
     CRobinHoodMap<WZObjectBase*, WZObjectBase*> members;
 };

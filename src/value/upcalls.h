@@ -40,3 +40,20 @@ extern WZObjectBase* GlobalObject;
 
 // -1 when there is no built-in variable of that name.
 int Variable_BuiltIn_Find(const char* name);
+
+int Instance_Id(WZObjectBase* instance);
+
+// --- runner, physics: instances
+// -------------------------------------------------------------------------------
+
+// The instances that run code for the engine itself and stand in no room. Null while there is no room, or
+// until they are needed.
+struct EngineInstances {
+    WZObjectBase* layerScripts = nullptr;
+    WZObjectBase* cameraScripts = nullptr;
+    WZObjectBase* debugger = nullptr;
+};
+void Run_GetEngineInstances(EngineInstances& out);
+
+// Frees the physics body of an instance, if it has one.
+void Instance_FreePhysicsBody(WZObjectBase* instance);

@@ -16,5 +16,7 @@ constexpr int SMALL_VARIABLE_MAP = 8; // what a map begins with, and the largest
 RValue* VarSlotPool_Alloc();
 // The cell must not hold a reference any more.
 void VarSlotPool_Return(RValue* cell);
+// Cells that are chained through their payloads.
+void VarSlotPool_ReturnChain(RValue* first, RValue* last, int count);
 // Bytes in cells that nobody uses.
 int64_t VarSlotPool_FreeBytes();

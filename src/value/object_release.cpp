@@ -1,0 +1,166 @@
+#include "value/object_release.h"
+
+#include <cstring>
+#include <utility>
+
+#include "value/collector.h"
+#include "value/properties.h"
+#include "value/ref_array.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+// --- pools: structs come and go in great numbers, so emptied ones are used again ---
+
+namespace {
+
+#ifdef ZORVANE_BLOCK_POOLS
+constexpr bool POOLS_ON = true;
+#else
+constexpr bool POOLS_ON = false; // sanitizers shall see each object go
+#endif
+
+WZObjectBase* Pools[OBJECT_KIND_COUNT];
+
+} // namespace
+
+WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray) {
+    WZObjectBase* object = Pools[kind];
+    if (object) {
+        Pools[kind] = object->poolNext;
+        object->Renew(slotCount, defaultKind);
+    } else {
+        object = new WZObjectBase(kind, slotCount, defaultKind);
+    }
+    if (withSlotArray) object->AllocateSlots(slotCount);
+    return object;
+}
+
+void WZObjectBase::Renew(int newSlotCount, uint32_t newDefaultKind) {
+    className = nullptr;
+    flags = OBJECT_EXTENSIBLE;
+    markEpoch = 0;
+    slotCount = newSlotCount;
+    defaultKind = newDefaultKind;
+    getOwnProperty = nullptr;
+    deleteProperty = nullptr;
+    defineOwnProperty = nullptr;
+    poolNext = nullptr;
+    GC_RegisterObject(this);
+}
+
+void WZObjectBase_FreePools() {
+    for (WZObjectBase*& pool : Pools) {
+        while (pool)
+            delete std::exchange(pool, pool->poolNext);
+    }
+}
+
+// --- releasing one object ---
+
+void WZObjectBase::FreeContents(bool keepSmallMap, GCFreeList* freeList) {
+    const auto release = [=](RValue& value) {
+        if (freeList)
+            freeList->Release(value);
+        else
+            RValue_Free(value);
+    };
+    if (slots) {
+        for (int i = 0; i < slotCount; ++i)
+            release(slots[i]);
+        MemoryManager_Free(std::exchange(slots, nullptr));
+        slotCapacity = 0;
+    }
+    slotCount = 0;
+    if (variables) {
+        for (const VariableMap::Entry& variable : *variables) {
+            release(*variable.value);
+            if (freeList)
+                freeList->ReturnCell(variable.value);
+            else
+                VarSlotPool_Return(variable.value);
+        }
+        if (keepSmallMap && variables->Capacity() <= SMALL_VARIABLE_MAP)
+            variables->Clear();
+        else
+            variables.reset();
+    }
+    prototype = nullptr;
+}
+
+void WZObjectBase::Free(bool keepSmallMap) {
+    DetachWeakRefs();
+    FreeContents(keepSmallMap);
+}
+
+void WZObjectBase::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
+    FreeContents(keepSmallMap, &freeList);
+}
+
+namespace {
+
+// A struct's own "dispose" function, if there is one to call. The locals of a running function are no struct
+// that anybody disposes of, whatever their names are.
+ScopedValue FindDisposeFunction(WZObjectBase* object) {
+    ScopedValue function;
+    const bool isStruct = object->objectKind == OBJECT_STRUCT && !object->slots;
+    const bool isLocals = object->className && std::strcmp(object->className, "Locals") == 0;
+    if (isStruct && !isLocals && GC_IsGameRunning()) JS_GetValue(object, function, "dispose");
+    return function;
+}
+
+} // namespace
+
+void WZObjectBase::Dispose(WZObjectBase* object, bool keepSmallMap) {
+    ScopedValue function = FindDisposeFunction(object);
+    if (RValue_GetMethod(function) && !(object->flags & OBJECT_DISPOSED)) {
+        // The function may store the object somewhere, so whether it is dead is now for the collector to say.
+        object->flags |= OBJECT_DISPOSED;
+        ScopedValue result;
+        Call_ScriptFunctionValue(object, result, function, 0, nullptr);
+        return;
+    }
+    GC_ForgetObject(object);
+    const ObjectKind kind = object->objectKind;
+    object->Free(keepSmallMap);
+    if (!Object_IsPooledKind(kind)) return; // it has deleted itself
+    if (POOLS_ON)
+        object->poolNext = std::exchange(Pools[kind], object);
+    else
+        delete object;
+}
+
+// --- what the collector thread hands back ---
+
+void GCFreeList::ReturnCell(RValue* cell) {
+    cell->pointer = firstCell;
+    firstCell = cell;
+    if (!lastCell) lastCell = cell;
+    ++cellCount;
+}
+
+void GCFreeList::DeleteObject(WZObjectBase* object) {
+    if (!POOLS_ON) {
+        delete object;
+        return;
+    }
+    ObjectChain& chain = objects[object->objectKind];
+    object->poolNext = std::exchange(chain.first, object);
+    if (!chain.last) chain.last = object;
+}
+
+void GCFreeList::WorkOff() {
+    for (RValue& value : values)
+        RValue_Free(value);
+    values.clear();
+    for (RefDynamicArrayOfRValue* array : arrays)
+        delete array;
+    arrays.clear();
+    if (firstCell) VarSlotPool_ReturnChain(firstCell, lastCell, cellCount);
+    firstCell = lastCell = nullptr;
+    cellCount = 0;
+    for (int kind = 0; kind < OBJECT_KIND_COUNT; ++kind) {
+        ObjectChain& chain = objects[kind];
+        if (chain.first) chain.last->poolNext = std::exchange(Pools[kind], chain.first);
+        chain = {};
+    }
+}

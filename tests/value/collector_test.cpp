@@ -1,0 +1,126 @@
+#include "object_world.h"
+
+#include <algorithm>
+#include <ctime>
+#include <random>
+#include <unordered_set>
+#include <vector>
+
+#include "value/ref_array.h"
+
+namespace {
+
+class Collector : public ObjectWorld {};
+
+// What the thread itself has spent, so that a busy machine does not count.
+int64_t ThreadTime() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return time.tv_sec * 1000000LL + time.tv_nsec / 1000;
+}
+
+// Ten thousand frames of a game that makes and drops everything the collector knows. Each object carries a
+// note that tells when it was freed.
+TEST_F(Collector, TenThousandFramesOfMakingAndDropping) {
+    constexpr int FRAMES = 10000;
+    constexpr int KEPT = 500;
+    ScopedValue kept = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    GlobalObject->Add("kept", kept, PROPERTY_NORMAL);
+
+    const auto makeStruct = [&](RValue& out) {
+        JS_NewPlainObject(out);
+        WZObjectBase* object = out.object;
+        Watch(object);
+        object->AddString("name", "a name of its own", PROPERTY_NORMAL);
+        ScopedValue list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+        list.array->Push(ScopedValue("element"));
+        list.array->Push(RValue::Object(object)); // a ring
+        object->Add("list", list, PROPERTY_NORMAL);
+        object->AddObject("method", JS_NewFunctionObject(Struct_ToString, 0, false), PROPERTY_NORMAL);
+        auto* reference = new CWeakRef;
+        reference->SetTarget(object);
+        object->AddWeakRef(reference);
+        object->AddObject("weakSelf", reference, PROPERTY_NORMAL);
+    };
+
+    int64_t longestStep = 0;
+    int mostObjects = 0;
+    for (int frame = 0; frame < FRAMES; ++frame) {
+        for (int i = 0; i < 10; ++i) {
+            ScopedValue value;
+            makeStruct(value);
+            if (i != 0) continue;
+            // One of ten replaces an older one.
+            if (kept.array->length < KEPT) {
+                kept.array->Push(value);
+            } else {
+                OwnerScope owner(kept.array);
+                RValue_Assign(kept.array->items[frame % KEPT], value);
+            }
+        }
+        const int64_t start = ThreadTime();
+        GC_CollectGenerations(-1);
+        longestStep = std::max(longestStep, ThreadTime() - start);
+        if (frame % 100 == 0) mostObjects = std::max(mostObjects, ObjectCount());
+    }
+    std::printf("longest step of the main thread: %lld microseconds; most objects: %d\n",
+                static_cast<long long>(longestStep), mostObjects);
+
+    EXPECT_LT(mostObjects, 100000) << "of " << deaths.size() * 4 << " that were made";
+    for (int i = 0; i < KEPT; ++i) {
+        WZObjectBase* object = kept.array->items[i].object;
+        ASSERT_FALSE(IsDead(object));
+        EXPECT_STREQ(RValue_GetText(*object->FindVarByName("name")), "a name of its own");
+        EXPECT_EQ(object->FindVarByName("list")->array->items[1].object, object);
+        EXPECT_EQ(static_cast<CWeakRef*>(object->FindVarByName("weakSelf")->object)->target, object);
+    }
+    CollectAll();
+    EXPECT_EQ(Deaths(), FRAMES * 10 - KEPT);
+}
+
+// Random references between objects of all ages, with cycles of every kind in between: whatever can still be
+// reached must be alive.
+TEST_F(Collector, NeverFreesWhatCanBeReached) {
+    std::mt19937 random(7);
+    const auto pick = [&](size_t count) { return random() % count; };
+    constexpr const char* MEMBERS[] = {"a", "b", "c", "d"};
+
+    for (const bool multithreaded : {true, false}) {
+        GC_SetMultithreaded(multithreaded);
+        GC_SetTargetFrameTime(0); // cycles take many steps
+        for (int frame = 0; frame < 3000; ++frame) {
+            // All that a walk from the global object meets.
+            std::vector<WZObjectBase*> reachable{GlobalObject};
+            std::unordered_set<WZObjectBase*> seen{GlobalObject};
+            for (size_t i = 0; i < reachable.size(); ++i) {
+                for (const char* member : MEMBERS) {
+                    const RValue* cell = reachable[i]->FindVar(Code_Variable_FindAlloc(member));
+                    if (!cell || cell->kind != VALUE_OBJECT || !seen.insert(cell->object).second) continue;
+                    ASSERT_FALSE(IsDead(cell->object)) << "frame " << frame;
+                    reachable.push_back(cell->object);
+                }
+            }
+            for (int change = 0; change < 20; ++change) {
+                WZObjectBase* holder = reachable[pick(reachable.size())];
+                const char* member = MEMBERS[pick(4)];
+                switch (reachable.size() > 1 ? pick(4) : 3) {
+                case 0:
+                    Clear(holder, member);
+                    break;
+                case 1:
+                    holder->AddObject(member, reachable[1 + pick(reachable.size() - 1)], PROPERTY_NORMAL);
+                    break;
+                default:
+                    Watch(NewStruct(holder, member));
+                }
+            }
+            GC_CollectGenerations(frame % 50 == 0 ? static_cast<int>(pick(4)) : -1);
+        }
+    }
+    for (const char* member : MEMBERS)
+        Clear(GlobalObject, member);
+    CollectAll();
+    EXPECT_EQ(Deaths(), static_cast<int>(deaths.size()));
+}
+
+} // namespace
