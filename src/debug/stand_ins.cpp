@@ -3,8 +3,20 @@
 
 #include "core/consoles.h"
 #include "script/upcalls.h"
+#include "vm/upcalls.h"
 
 bool Debug_IsConnected() { return false; }
 bool Debug_IsEvaluating() { return false; }
 void Debug_ShowError(const std::string&) {}
 void Debug_WaitForConnection() {}
+
+// The interpreter asks these only while a debugger is connected.
+bool Debug_IsPolling() { return false; }
+int64_t Debug_LastTick() { return 0; }
+void Debug_Tick() {}
+int Debug_PausedLoop() { return 0; }
+void Profiler_SetPaused(bool) {}
+bool Breakpoint_FindCovered(const uint8_t*, uint32_t&) { return false; }
+bool Breakpoint_ShouldStop(const uint8_t*) { return false; }
+void Breakpoints_Unpatch() {}
+void Breakpoints_Apply() {}

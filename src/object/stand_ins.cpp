@@ -1,10 +1,12 @@
 // Holds the place of objects, instances and the built-in variables: there are none yet.
 #include "script/upcalls.h"
 #include "value/rvalue.h"
+#include "vm/upcalls.h"
 
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase*, WZObjectBase*, int) { return nullptr; }
 bool Instance_CollectLive(int, std::vector<WZObjectBase*>&) { return false; }
 WZObjectBase* Instance_FirstLive(int) { return nullptr; }
+void Instance_CollectForWith(int, std::vector<WZObjectBase*>&) {}
 const char* Instance_ObjectName(WZObjectBase*) { return nullptr; }
 bool Instance_IsManaged(WZObjectBase*) { return false; }
 int Instance_Id(WZObjectBase*) { return -1; }

@@ -45,16 +45,12 @@ class ErrorSuppression {
     bool before;
 };
 
-// The exception that script code is dealing with. The interpreter's unwinder sets the resume fields, its loop
-// takes them when it goes on at the handler.
+// The exception that script code is dealing with.
 struct ExceptionState {
     RValue value = RValue::Undefined();
     bool thrown = false;    // from the throw to the end of the catch block
     bool unwinding = false; // a handler was chosen, and everything in between must return
-    VMExecFrame* resumeFrame = nullptr;
-    uint8_t* resumeStack = nullptr;
-    int resumeArgumentCount = 0;
-    RValue* resumeArguments = nullptr;
+    VMExecFrame* resumeFrame = nullptr; // the run of the interpreter that the handler belongs to
 };
 extern ExceptionState ExceptionInFlight;
 

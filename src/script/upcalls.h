@@ -42,12 +42,14 @@ bool VM_DescribeRunningCode(RunningCode& out);
 // The entry that the innermost interpreter frame runs, or null.
 CCode* VM_RunningEntry();
 
-// Finds the nearest open try block of any interpreter frame, leaves the calls inside of it and sets the
-// resume fields of ExceptionInFlight. False, with nothing changed, when no try block can handle an exception.
+// Finds the nearest open try block of any interpreter frame and marks ExceptionInFlight as on its way there.
+// False, with nothing changed, when no try block can handle an exception.
 bool VM_UnwindToHandler();
 // try, and its end, in the innermost frame. Positions are code offsets, -1 for none.
 void VM_OpenTry(int catchPosition, int finallyPosition);
 void VM_CloseTry();
+// The end of a catch block.
+void VM_LeaveCatch();
 // The end of a finally block: true when an exception had entered it, which is then in flight again.
 bool VM_LeaveFinally();
 

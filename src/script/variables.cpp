@@ -16,6 +16,7 @@
 WZObjectBase* GlobalObject = nullptr;
 WZObjectBase* GlobalScope = nullptr;
 bool Variable_NoInstance = false;
+bool BadReferencesIgnored = false;
 int VariableWriteGuard = 0;
 uint8_t GlobalVariableMarks[GLOBAL_MARK_COUNT];
 

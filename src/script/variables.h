@@ -33,6 +33,10 @@ extern bool Variable_NoInstance;
 // Above 0 while a rollback session runs code that must not change the instances it manages.
 extern int VariableWriteGuard;
 
+// Set by debug_event("VMBadRefsIgnore"): what is reached through something that is no object reads as undefined
+// instead of being an error.
+extern bool BadReferencesIgnored;
+
 // --- names and ids ---
 void Code_Variable_Init(); // forgets all names
 // The id of a name, which is new to the table if need be. A built-in variable gives its own id.

@@ -17,9 +17,9 @@ struct VMCallRecord;
 // Stops before the next instruction, also in a script that never comes to an end.
 extern bool VM_PauseRequested;
 
-enum VMStepKind { VMSTEP_NONE = -1, VMSTEP_INTO = 0, VMSTEP_OVER = 1, VMSTEP_OUT = 2 };
+enum VMStepping { VMSTEPPING_NONE = -1, VMSTEPPING_INTO = 0, VMSTEPPING_OVER = 1, VMSTEPPING_OUT = 2 };
 struct VMStepRequest {
-    int kind = VMSTEP_NONE;
+    int kind = VMSTEPPING_NONE;
     int line = -1; // where the step began
     const char* source = nullptr;
     int depth = 0; // VM_CallDepth at that moment
@@ -46,7 +46,10 @@ std::vector<VMCallView> VM_Calls(); // innermost first
 // Makes `locals` a struct that holds copies of the function's local variables.
 void VM_CopyLocals(const VMCallView& call, RValue& locals);
 
+// The texts of the debugger's code that is running.
+extern std::span<const char* const> VM_DebugStrings;
+
 // Runs code of the debugger in the place of the innermost function, whose locals it may read and write.
 // `strings` is what its ".ds" pushes refer to. `result` stays as it is when the code leaves no value.
-void VM_RunDebugCode(VMBuffer& code, const char* name, std::span<const char* const> strings,
-                     WZObjectBase* self, WZObjectBase* other, RValue& result);
+void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
+                     WZObjectBase* other, RValue& result);

@@ -22,3 +22,6 @@ int Debug_GetSourceLine(const LineTableEntry* entry, const char* source, std::st
 
 // The line's text, cut at 255 bytes, or "<unknown source line>". Overwritten by the next call.
 const char* Debug_GetSourceLineText(const LineTableEntry* entry, const char* source);
+
+// A source is split into lines once. Whoever frees source texts calls this.
+void Debug_ForgetSourceLines();

@@ -20,7 +20,7 @@ struct InnerFunction {
     uint32_t offset = 0;
     uint16_t localCount = 0;
     uint16_t argumentWord = 0;
-    std::vector<std::string> localNames;
+    std::vector<std::string> localNames = {};
 };
 
 struct AssembledCode {

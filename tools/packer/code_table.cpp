@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "packer/listing_assembler.h"
+
 namespace packer {
 
 namespace {
@@ -30,12 +32,19 @@ CodeTable::CodeTable(const GameBuilder& game, DataWriter& writer, const Resource
         entryNumbers.try_emplace(name, static_cast<int>(entryNumbers.size()));
     for (const AssembledCode& code : game.code)
         Add(code);
+    for (const Script& script : game.scripts)
+        scripts.insert(script.name.text);
+}
+
+// Code calls scripts by the names that their developer gave them.
+std::string CodeTable::StoredFunctionName(const std::string& name) const {
+    return scripts.count(name) ? "zvl_Script_" + name : name;
 }
 
 int CodeTable::Find(const std::string& name, const Listing& listing) {
     if (!listing.Empty()) {
         if (compiled) throw PackError(listing.Place() + "A compiled game cannot bring listings: " + name);
-        throw PackError(listing.Place() + "Listings cannot be assembled yet: " + name);
+        Add(AssembleListing(name, listing));
     }
     const auto found = entryNumbers.find(name);
     if (found == entryNumbers.end()) throw PackError(listing.Place() + "There is no code for " + name);
@@ -71,7 +80,7 @@ void CodeTable::JoinStreams() {
         starts.push_back(start);
         joined.insert(joined.end(), code.bytes.begin(), code.bytes.end());
         for (const NamedOperand& use : code.functions)
-            functions[use.name].push_back(start + use.offset);
+            functions[StoredFunctionName(use.name)].push_back(start + use.offset);
         for (const NamedOperand& use : code.variables)
             variables[use.name].push_back(start + use.offset);
         for (const NamedOperand& use : code.texts)

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,7 @@ class CodeTable {
     using Uses = std::map<std::string, std::vector<uint32_t>>;
 
     void Add(AssembledCode code);
+    std::string StoredFunctionName(const std::string& name) const;
     void JoinStreams();
     void LinkUses(Uses& uses, uint32_t operandBits);
     void WriteCode();
@@ -50,6 +52,7 @@ class CodeTable {
     std::vector<AssembledCode> streams;
     std::vector<Entry> entries;
     std::map<std::string, int> entryNumbers;
+    std::set<std::string> scripts;
 
     std::vector<uint8_t> joined;
     std::vector<uint32_t> starts; // of each stream in `joined`

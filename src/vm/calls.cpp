@@ -1,0 +1,376 @@
+// Entering and leaving functions, and the calls that game code makes.
+#include <algorithm>
+#include <cstring>
+
+#include "core/consoles.h"
+#include "core/profiler_marks.h"
+#include "script/builtin_functions.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/game_code.h"
+#include "script/methods.h"
+#include "script/scripts.h"
+#include "script/upcalls.h"
+#include "script/variables.h"
+#include "value/arguments.h"
+#include "value/collector.h"
+#include "value/conversions.h"
+#include "value/ref_array.h"
+#include "value/scoped_value.h"
+#include "vm/builtin_arguments.h"
+#include "vm/frame.h"
+#include "vm/interpreter.h"
+#include "vm/operators.h"
+#include "vm/step_handlers.h"
+
+// --- functions --------------------------------------------------------------------------------------------
+
+VMLocalsPlace VM_PlaceOfLocals(const CCode& entry, const WZObjectBase* given) {
+    const bool isShared = entry.flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
+    const bool holdsSomething = given && (given->prototype || given->Variables());
+    return isShared || holdsSomething ? VMLocalsPlace::IN_OBJECT : VMLocalsPlace::IN_FRAME;
+}
+
+namespace {
+
+void PrepareExtras(VMCallRecord& record, const VMCallee& callee) {
+    if (callee.function->localsInObject) {
+        VMCallExtras& extras = record.Extras();
+        extras.ownsLocals = callee.ownsLocals || !callee.locals;
+        extras.locals = callee.locals ? callee.locals : Locals_Create(std::max(GameCode.maxLocalCount, 1));
+    }
+    if (callee.swapsPrototype && record.self) {
+        VMCallExtras& extras = record.Extras();
+        extras.swappedPrototype = true;
+        extras.prototype = record.self->prototype;
+        record.self->SetPrototype(CCode_GetMethodPrototype(record.entry));
+    }
+}
+
+void ReleaseExtras(VMCallRecord& record) {
+    VMCallExtras& extras = *record.extras;
+    if (extras.swappedPrototype) record.self->SetPrototype(extras.prototype);
+    VM_FreeTries(extras);
+    const bool isKept = record.entry && record.entry->flags & CODE_KEEPS_LOCALS;
+    if (extras.ownsLocals && !isKept) WZObjectBase::Dispose(extras.locals, true);
+    delete record.extras;
+    record.extras = nullptr;
+}
+
+void ReleaseValues(RValue* values, int count) {
+    for (int i = 0; i < count; ++i)
+        RValue_Release(values[i]);
+}
+
+void UseCaller(const VMCallRecord& record) {
+    VM_ArgumentArea = record.arguments;
+    VM_ArgumentCount = record.argumentCount;
+    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
+}
+
+} // namespace
+
+VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
+                               int argumentCount) {
+    const int missing = std::max(callee.function->argumentCount - argumentCount, 0);
+    RValue* moved = arguments - missing;
+    auto* record = reinterpret_cast<VMCallRecord*>(moved) - 1;
+    if (record->Slots() - callee.function->slotCount < VM_Stack.low)
+        VM_ReportStackOverflow(callee.entry->Name());
+    if (missing > 0) {
+        memmove(moved, arguments, argumentCount * sizeof(RValue));
+        std::fill(moved + argumentCount, moved + argumentCount + missing, RValue::Undefined());
+    }
+
+    new (record) VMCallRecord{.marker = VM_CALL_MARKER,
+                              .argumentCount = argumentCount + missing,
+                              .arguments = moved,
+                              .caller = frame.record,
+                              .function = callee.function,
+                              .step = callee.function->steps.data(),
+                              .self = callee.self,
+                              .other = callee.other,
+                              .entry = callee.entry,
+                              .extras = nullptr};
+    for (int local = 1; local <= callee.function->localCount; ++local)
+        record->Slot(-local) = RValue::Unset();
+    frame.record = record;
+    UseCaller(*record);
+    PrepareExtras(*record, callee);
+    return *record;
+}
+
+void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
+    VMCallRecord& record = *frame.record;
+    if (abandoned)
+        for (int16_t slot : record.function->liveSets[record.function->OriginOf(abandoned).live])
+            RValue_Free(record.Slot(slot));
+    for (int local = 1; local <= record.function->localCount; ++local)
+        RValue_Free(record.Slot(-local));
+    if (record.extras) ReleaseExtras(record);
+    if (!record.caller) {
+        frame.finished = true; // the arguments go back to whoever gave them
+        return;
+    }
+    ReleaseValues(record.arguments, record.argumentCount);
+    frame.record = record.caller;
+    UseCaller(*record.caller);
+    if (ProfilerEnabled) Profiler_Pop();
+}
+
+const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
+    RValue& place = frame.record->Slot(step->b);
+    const RValue result = place;
+    place = RValue::Undefined();
+    const bool keepsResult = step->flags & VMSTEP_KEEPS_RESULT;
+    VM_LeaveFunction(frame, nullptr);
+    if (frame.finished) {
+        if (frame.result && !keepsResult) {
+            RValue_Free(*frame.result);
+            *frame.result = result;
+        }
+        return &VM_StopStep;
+    }
+    const VMStep* call = frame.record->step;
+    frame.record->Slot(call->a) = result;
+    return call + 1;
+}
+
+// What debugger code leaves on the stack is its answer.
+const VMStep* VM_KeepResultStep(VMExecFrame& frame, const VMStep* step) {
+    if (!frame.record->caller && frame.result) RValue_Assign(*frame.result, frame.record->Slot(step->b));
+    return step + 1;
+}
+
+ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
+    if (!isLastReader) return ScopedValue::CopyOf(record.Slot(slot));
+    return ScopedValue::Owning(std::exchange(record.Slot(slot), RValue::Undefined()));
+}
+
+// --- scripts ----------------------------------------------------------------------------------------------
+
+namespace {
+
+const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, const RValue& result) {
+    frame.record->Slot(step->a) = result;
+    return step + 1;
+}
+
+// Null when the script has no code to run.
+VMFunction* FunctionOfScript(const CScript& script, const WZObjectBase* locals, bool traced) {
+    CCode* entry = script.code.get();
+    if (!entry || !entry->buffer || entry->buffer->size == 0) return nullptr;
+    entry->buffer->Prepare();
+    DecodedCode* code = entry->buffer->decoded.get();
+    return code ? code->FunctionOf(*entry, VM_PlaceOfLocals(*entry, locals), traced) : nullptr;
+}
+
+// Goes on in the script, or after the call when there is nothing to run. Takes over the arguments.
+const VMStep* CallScript(VMExecFrame& frame, const VMStep* step, CScript* script, VMCallee callee,
+                         RValue* arguments, int count) {
+    if (!script) {
+        ReleaseValues(arguments, count);
+        VM_Error("call to non-existent script\n");
+    }
+    if (VM_TraceCalls) DebugConsole.Output("script call = %s\n", script->name.c_str());
+    callee.entry = script->code.get();
+    callee.function = FunctionOfScript(*script, callee.locals, frame.traced);
+    if (!callee.function) {
+        ReleaseValues(arguments, count);
+        return FinishCall(frame, step, RValue::Undefined());
+    }
+    callee.swapsPrototype = callee.entry->flags & CODE_CONSTRUCTOR;
+    if (ProfilerEnabled) Profiler_Push(PROFILER_CODE, callee.entry->index);
+    VM_EnterFunction(frame, callee, arguments, count);
+    return callee.function->steps.data();
+}
+
+RValue* ArgumentsOf(VMExecFrame& frame, const VMStep* step) {
+    return &frame.record->Slot(step->a) + 1 - step->c;
+}
+
+} // namespace
+
+const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallSite& site = *step->site;
+    CScript* script = Script_Get(site.script);
+    const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
+    const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step), step->c);
+
+    // The loop calls plain functions by itself from now on.
+    const VMCallRecord& record = *frame.record;
+    if (next == step + 1 || VM_TraceCalls) return next;
+    site.function = const_cast<VMFunction*>(record.function);
+    site.entry = record.entry;
+    site.generation = VM_CodeGeneration;
+    site.plain = !record.extras && step->c >= record.function->argumentCount &&
+                 !(record.entry->flags & CODE_CONSTRUCTOR);
+    return next;
+}
+
+const VMStep* VM_CallComputedStep(VMExecFrame& frame, const VMStep* step) {
+    const ScopedValue id = VM_TakeOperand(*frame.record, step->b, step->flags & VMSTEP_FREES_B);
+    const int script = Arg_GetInt32(&id, 0) - FIRST_SCRIPT_ID;
+    const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
+    return CallScript(frame, step, Script_Get(script), callee, ArgumentsOf(frame, step), step->c);
+}
+
+// --- built-in and extension functions ---------------------------------------------------------------------
+
+namespace {
+
+// What a built-in function changes while it runs, put back by whatever way it is left.
+class BuiltinCall {
+  public:
+    BuiltinCall(VMExecFrame& frame, const BuiltinFunction& function, RValue* arguments, int count)
+        : arguments(arguments, count), frame(frame), functionBefore(CurrentBuiltin),
+          ownerBefore(CurrentArrayOwner), link{*frame.frameChain, function.name.c_str(), -1} {
+        CurrentBuiltin = &function;
+        *frame.frameChain = &link;
+    }
+    ~BuiltinCall() {
+        *frame.frameChain = link.next;
+        CurrentArrayOwner = ownerBefore;
+        CurrentBuiltin = functionBefore;
+        Arg_ResetStringScratch();
+    }
+    BuiltinCall(const BuiltinCall&) = delete;
+    BuiltinCall& operator=(const BuiltinCall&) = delete;
+
+    VMBuiltinArguments arguments;
+
+  private:
+    VMExecFrame& frame;
+    const BuiltinFunction* functionBefore;
+    int64_t ownerBefore;
+    CompiledFrame link;
+};
+
+} // namespace
+
+const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
+    const VMCallRecord& record = *frame.record;
+    RValue* arguments = ArgumentsOf(frame, step);
+    const auto id = static_cast<uint32_t>(step->extra);
+    ScopedValue result;
+    if (id < BuiltinFunctions.size()) {
+        const BuiltinFunction& function = BuiltinFunctions[id];
+        ProfilerMark mark(PROFILER_BUILTIN, static_cast<int>(id));
+        BuiltinCall call(frame, function, arguments, step->c);
+        function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other), step->c,
+                         call.arguments.Values());
+    } else {
+        ReleaseValues(arguments, step->c);
+        Error_Raise("attempting to call invalid function with script index %d", step->extra);
+    }
+    if (ExceptionInFlight.unwinding) return &VM_StopStep;
+    return FinishCall(frame, step, result.Take());
+}
+
+const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
+    const VMCallRecord& record = *frame.record;
+    VMBuiltinArguments arguments(ArgumentsOf(frame, step), step->c);
+    ScopedValue result;
+    Extension_CallFunction(Object_AsCaller(record.self), Object_AsCaller(record.other),
+                           step->extra - FIRST_EXTENSION_ID, step->c, arguments.Values(), result);
+    if (ExceptionInFlight.unwinding) return &VM_StopStep;
+    return FinishCall(frame, step, result.Take());
+}
+
+// --- method values ----------------------------------------------------------------------------------------
+
+namespace {
+
+bool IsNumber(const RValue& value) {
+    const uint32_t kind = RValue_GetKind(value);
+    return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL;
+}
+
+// Makes a number that names a function a method value.
+void BindNumber(ScopedValue& callee) {
+    if (IsNumber(callee)) Function_BindId(callee);
+}
+
+void ReportNoMethod(const RValue& callee) {
+    if (callee.kind == VALUE_UNSET)
+        Exception_ThrowReferenceError("Invalid callv target");
+    else if (!BadReferencesIgnored)
+        Error_Raise("Invalid callv target #2");
+}
+
+// The self of a call that is not bound to one.
+WZObjectBase* SelfOfValue(const VMCallRecord& record, const RValue& value) {
+    const uint32_t kind = RValue_GetKind(value);
+    if (kind == VALUE_OBJECT || kind == VALUE_PTR) return value.object;
+    if (kind == VALUE_UNDEFINED || kind == VALUE_UNSET) return nullptr;
+    return Instance_FirstOfTarget(record.self, record.other, RValue_ToInt32(value));
+}
+
+// Arguments that the method was given beforehand go in front of the call's own.
+void AddBoundArguments(const CScriptRef& method, RValue*& arguments, int& count) {
+    static const int boundArgsId = Code_Variable_FindAlloc("[[BoundArgs]]");
+    const RValue* bound = method.FindVar(boundArgsId);
+    if (!bound || RValue_GetKind(*bound) != VALUE_ARRAY || !bound->array) return;
+    if (arguments - VM_Stack.low < bound->array->length) VM_ReportStackOverflow(method.functionName);
+    for (int i = bound->array->length - 1; i >= 0; --i)
+        RValue_CopyConstruct(*--arguments, bound->array->items[i]);
+    count += bound->array->length;
+}
+
+void AddDeclaredArguments(const CScriptRef& method, RValue*& arguments, int& count) {
+    const RValue* length = method.FindVar(Variable_LengthId());
+    const int declared = length && RValue_GetKind(*length) == VALUE_REAL ? Real_ToInt32(length->real) : 0;
+    const int missing = declared - count;
+    if (missing <= 0) return;
+    if (arguments - VM_Stack.low < missing) VM_ReportStackOverflow(method.functionName);
+    memmove(arguments - missing, arguments, count * sizeof(RValue));
+    arguments -= missing;
+    std::fill(arguments + count, arguments + count + missing, RValue::Undefined());
+    count = declared;
+}
+
+const VMStep* CallMethodScript(VMExecFrame& frame, const VMStep* step, const CScriptRef& method,
+                               const RValue& selfValue, RValue* arguments, int count) {
+    VMCallee callee{.self = frame.record->self, .other = frame.record->other};
+    // A closure: the variables of the function around it are the outer scope of its own.
+    if (RValue_GetKind(method.scope) == VALUE_OBJECT && method.scope.object) {
+        callee.locals = Locals_Create(std::max(GameCode.maxLocalCount, 1));
+        callee.locals->SetPrototype(method.scope.object);
+        callee.ownsLocals = true;
+    }
+    if (RValue_GetKind(method.boundSelf) == VALUE_OBJECT && method.boundSelf.object) {
+        callee.self = method.boundSelf.object;
+        AddBoundArguments(method, arguments, count);
+    } else if (WZObjectBase* self = SelfOfValue(*frame.record, selfValue)) {
+        callee.self = self;
+    }
+    AddDeclaredArguments(method, arguments, count);
+    return CallScript(frame, step, method.script, callee, arguments, count);
+}
+
+} // namespace
+
+const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
+    ScopedValue callee = ScopedValue::Owning(record.Slot(step->b));
+    ScopedValue self = ScopedValue::Owning(record.Slot(step->b + 1));
+    RValue* arguments = &record.Slot(step->b) + 2;
+    BindNumber(callee);
+    CScriptRef* method = RValue_GetMethod(callee);
+    if (method && method->script) return CallMethodScript(frame, step, *method, self, arguments, step->c);
+
+    VMBuiltinArguments taken(arguments, step->c);
+    ScopedValue result;
+    if (!method) {
+        ReportNoMethod(callee);
+    } else if (!method->builtin && !method->compiled) {
+        Error_Raise("Invalid callv target #1");
+    } else {
+        WZObjectBase* object = SelfOfValue(record, self);
+        const bool isBound = RValue_GetKind(method->boundSelf) == VALUE_OBJECT && method->boundSelf.object;
+        if (!object && !isBound) Error_Raise("Unable to get object for index %d\n", RValue_ToInt32(self));
+        Call_ScriptFunction(object, record.other, result, method, step->c, taken.Values());
+    }
+    if (ExceptionInFlight.unwinding) return &VM_StopStep;
+    return FinishCall(frame, step, result.Take());
+}

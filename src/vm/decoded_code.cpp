@@ -1,0 +1,172 @@
+#include "vm/decoded_code.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "script/code.h"
+#include "script/game_code.h"
+#include "script/upcalls.h"
+#include "value/upcalls.h"
+#include "vm/upcalls.h"
+
+uint32_t VM_CodeGeneration = 1;
+
+namespace {
+
+bool IsKnownOpcode(uint8_t opcode) {
+    switch (opcode) {
+    case VMOP_POP_KEY:
+    case VMOP_CONV:
+    case VMOP_MUL:
+    case VMOP_DIV:
+    case VMOP_REM:
+    case VMOP_MOD:
+    case VMOP_ADD:
+    case VMOP_SUB:
+    case VMOP_AND:
+    case VMOP_OR:
+    case VMOP_XOR:
+    case VMOP_NEG:
+    case VMOP_NOT:
+    case VMOP_SHL:
+    case VMOP_SHR:
+    case VMOP_SET:
+    case VMOP_POP:
+    case VMOP_PUSH_KEY:
+    case VMOP_PUSH_SHORT:
+    case VMOP_DUP:
+    case VMOP_CALL_VALUE:
+    case VMOP_RET:
+    case VMOP_EXIT:
+    case VMOP_DISCARD:
+    case VMOP_BRANCH:
+    case VMOP_BRANCH_TRUE:
+    case VMOP_BRANCH_FALSE:
+    case VMOP_PUSH_ENV:
+    case VMOP_POP_ENV:
+    case VMOP_PUSH:
+    case VMOP_PUSH_LOCAL:
+    case VMOP_PUSH_GLOBAL:
+    case VMOP_PUSH_BUILTIN:
+    case VMOP_CALL:
+    case VMOP_BREAK:
+        return true;
+    default:
+        return false;
+    }
+}
+
+bool Branches(uint8_t opcode) { return opcode >= VMOP_BRANCH && opcode <= VMOP_POP_ENV; }
+
+void ReportDamage(const VMDamage& damage) {
+    Error_Raise("The game's code is damaged: %s at byte %d", damage.what, damage.position);
+}
+
+} // namespace
+
+DecodedCode::DecodedCode(const uint8_t* code, int64_t size) : source(code) {
+    ReadWords(size);
+    begins.resize(words.size());
+    targets.resize(words.size() + 1);
+    MarkInstructions();
+}
+
+DecodedCode::~DecodedCode() {
+    if (++VM_CodeGeneration == 0) ++VM_CodeGeneration;
+}
+
+void DecodedCode::ReadWords(int64_t size) {
+    if (size < 0 || size % 4 != 0 || size > INT32_MAX)
+        throw VMDamage{"a length that is no number of words", 0};
+    words.resize(size / 4);
+    memcpy(words.data(), source, size);
+    for (size_t i = 0; i < words.size(); ++i)
+        if (words[i] == VM_BREAK_WORD) Breakpoint_FindCovered(source + i * 4, words[i]);
+}
+
+void DecodedCode::MarkInstructions() {
+    std::vector<int> branches;
+    for (int position = 0; position < Size(); position = Next(position)) {
+        const VMInstruction instruction = At(position);
+        if (!IsKnownOpcode(instruction.Opcode())) throw VMDamage{"an unknown instruction", position};
+        if (Next(position) > Size()) throw VMDamage{"an instruction without its operand", position};
+        CheckOperand(position);
+        begins[position / 4] = true;
+        if (Branches(instruction.Opcode())) branches.push_back(position);
+    }
+    for (int position : branches) {
+        // The break form of popenv has no target.
+        const VMInstruction instruction = At(position);
+        if (instruction.Opcode() == VMOP_POP_ENV && (instruction.word >> 16 & 0xFF) == 0xF0) continue;
+        const int64_t target = int64_t{position} + instruction.BranchBytes();
+        if (target < 0 || target > Size() || (target < Size() && !begins[target / 4]))
+            throw VMDamage{"a branch to where no instruction begins", position};
+        targets[target / 4] = true;
+    }
+}
+
+void DecodedCode::CheckOperand(int position) const {
+    const VMInstruction instruction = At(position);
+    if (instruction.Opcode() == VMOP_PUSH && instruction.FirstType() == VMTYPE_STRING &&
+        Operand(position) >= GameCode.strings.size())
+        throw VMDamage{"a text that does not exist", position};
+}
+
+bool DecodedCode::IsInstruction(int position) const {
+    return position >= 0 && position < Size() && position % 4 == 0 && begins[position / 4];
+}
+
+VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, bool traced) {
+    return FunctionAt(entry.startOffset, entry.argumentCount, locals, traced);
+}
+
+VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, bool traced) {
+    const bool inObject = locals == VMLocalsPlace::IN_OBJECT;
+    for (const auto& function : functions)
+        if (function->start == start && function->argumentCount == argumentCount &&
+            function->traced == traced && (function->localsInObject || !inObject))
+            return function.get();
+    try {
+        if (start != Size() && !IsInstruction(start))
+            throw VMDamage{"a function that begins in nowhere", start};
+        auto function = std::make_unique<VMFunction>();
+        function->code = this;
+        function->start = start;
+        function->argumentCount = argumentCount;
+        function->traced = traced;
+        function->localsInObject = inObject;
+        VM_Translate(*function);
+        functions.push_back(std::move(function));
+        return functions.back().get();
+    } catch (const VMDamage& damage) {
+        ReportDamage(damage);
+        return nullptr;
+    }
+}
+
+int VMFunction::SlotOfLocal(int variableId) const {
+    const auto known = std::find(localIds.begin(), localIds.end(), variableId);
+    return known == localIds.end() ? 0 : -1 - static_cast<int>(known - localIds.begin());
+}
+
+void VMFunction::Clear() {
+    for (RValue& string : strings)
+        RValue_Free(string);
+    strings.clear();
+    steps.clear();
+    origins.clear();
+    liveSets.clear();
+    pendingReads.clear();
+    handlers.clear();
+    localIds.clear();
+    sites.clear();
+}
+
+std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer) {
+    try {
+        return std::make_shared<DecodedCode>(buffer.code, buffer.size);
+    } catch (const VMDamage& damage) {
+        ReportDamage(damage);
+        return nullptr;
+    }
+}

@@ -1,0 +1,60 @@
+// An instruction stream as the interpreter keeps it: checked once, and translated function by function when
+// each first runs. All buffers over the same stream share one.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "vm/instructions.h"
+#include "vm/steps.h"
+
+class CCode;
+
+// Where code is not what an instruction stream must be.
+struct VMDamage {
+    const char* what;
+    int position;
+};
+
+enum class VMLocalsPlace {
+    IN_FRAME,
+    IN_OBJECT, // in a struct that closures, the debugger or the engine can reach
+};
+
+struct DecodedCode {
+    DecodedCode(const uint8_t* code, int64_t size); // throws VMDamage
+    ~DecodedCode();
+    DecodedCode(const DecodedCode&) = delete;
+    DecodedCode& operator=(const DecodedCode&) = delete;
+
+    int Size() const { return static_cast<int>(words.size()) * 4; }
+    VMInstruction At(int position) const { return {words[position / 4]}; }
+    uint32_t Operand(int position, int index = 0) const { return words[position / 4 + 1 + index]; }
+    int Next(int position) const { return position + 4 + At(position).OperandSize(); }
+    bool IsInstruction(int position) const;
+    bool IsTarget(int position) const { return targets[position / 4]; }
+
+    // The function that begins at the entry's start. Damaged code is a runtime error; null while errors are
+    // suppressed.
+    VMFunction* FunctionOf(const CCode& entry, VMLocalsPlace locals, bool traced);
+    VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, bool traced);
+
+    const uint8_t* source;       // where the debugger patches its breakpoints
+    std::vector<uint32_t> words; // the game's own, whatever the debugger has written over them
+
+  private:
+    void ReadWords(int64_t size);
+    void MarkInstructions();
+    void CheckOperand(int position) const;
+
+    std::vector<bool> begins;  // by word: an instruction
+    std::vector<bool> targets; // by word: some branch leads here. One more for the end
+    std::vector<std::unique_ptr<VMFunction>> functions;
+};
+
+// Changes whenever decoded code goes away, so that nobody calls it from a place he remembered.
+extern uint32_t VM_CodeGeneration;
+
+// Translates the function that begins at `function.start`. Throws VMDamage.
+void VM_Translate(VMFunction& function);

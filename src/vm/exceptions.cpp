@@ -1,0 +1,243 @@
+// Errors of instructions, and the way of an exception to its handler. Every function keeps the try blocks
+// that are open in it; the nearest one takes the exception. All runs of the interpreter between the throw and
+// that handler end first, which ExceptionInFlight.unwinding tells everybody.
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+
+#include "script/code.h"
+#include "script/error_report.h"
+#include "script/errors.h"
+#include "script/upcalls.h"
+#include "script/variables.h"
+#include "value/ref_array.h"
+#include "vm/frame.h"
+#include "vm/operators.h"
+#include "vm/run.h"
+#include "vm/source_lines.h"
+
+// --- reports ----------------------------------------------------------------------------------------------
+
+void VM_Error(const char* format, ...) {
+    if (ErrorsSuppressed) {
+        ErrorPending = true;
+        throw VMCodeEnded{};
+    }
+    char text[1024];
+    va_list values;
+    va_start(values, format);
+    vsnprintf(text, sizeof(text), format, values);
+    va_end(values);
+    Error_ReportFatal(text);
+}
+
+void VM_ReportUnset(VMExecFrame& frame, int position) {
+    const VMCallRecord& record = *frame.record;
+    const VMInstruction instruction = record.function->code->At(position);
+    const uint32_t operand = instruction.HasOperand() ? record.function->code->Operand(position) : VMREF_ID;
+    const int id = static_cast<int>(operand & VMREF_ID);
+    const char* name = Code_Variable_GetName(id);
+
+    struct FaultPosition {
+        FaultPosition(VMExecFrame& frame, int position) : frame(frame) { frame.faultPosition = position; }
+        ~FaultPosition() { frame.faultPosition = -1; }
+        VMExecFrame& frame;
+    } place(frame, position);
+    if (instruction.Opcode() == VMOP_PUSH_LOCAL)
+        VM_Error("local variable %s(%d) not set before reading it.", name, id);
+    if (instruction.Opcode() == VMOP_PUSH_GLOBAL)
+        VM_Error("global variable name '%s' index (%d) not set before reading it.", name, id);
+    VM_Error("Variable %s.%s(%d, %d) not set before reading it.",
+             Variable_ObjectKindName(record.self, record.other, instruction.Short()), name, id, WHOLE_VALUE);
+}
+
+void VM_CheckReads(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
+    const auto& reads = record.function->pendingReads;
+    const int index = static_cast<int>(step - record.function->steps.data());
+    auto read = std::lower_bound(reads.begin(), reads.end(), index,
+                                 [](const VMPendingRead& entry, int wanted) { return entry.step < wanted; });
+    for (; read != reads.end() && read->step == index; ++read)
+        if (record.Slot(read->slot).kind == VALUE_UNSET) VM_ReportUnset(frame, read->position);
+}
+
+bool VM_DescribeRunningCode(RunningCode& out) {
+    if (!VM_CurrentFrame) return false;
+    const VMCallRecord& record = *VM_CurrentFrame->record;
+    const int fault = VM_CurrentFrame->faultPosition;
+    out.code = record.entry;
+    out.self = record.self;
+    out.other = record.other;
+    if (!record.entry) return true;
+    out.name = record.entry->Name();
+    const int position = fault >= 0 ? fault : record.function->OriginOf(record.step).position;
+    const LineTableEntry* entry = Debug_FindLineEntry(record.entry->lineTable.get(), position);
+    out.line = Debug_GetSourceLine(entry, record.entry->source, &out.script);
+    out.lineText = Debug_GetSourceLineText(entry, record.entry->source);
+    return true;
+}
+
+CCode* VM_RunningEntry() { return VM_CurrentFrame ? VM_CurrentFrame->record->entry : nullptr; }
+
+// --- finding a handler ------------------------------------------------------------------------------------
+
+namespace {
+
+// Where the exception in flight will go.
+struct Destination {
+    VMExecFrame* frame = nullptr;
+    VMCallRecord* record = nullptr;
+    VMTryRecord* block = nullptr;
+} Chosen;
+
+void CheckMarker(const VMCallRecord& record) {
+    if (record.marker != VM_CALL_MARKER) __builtin_trap(); // the value stack is overwritten
+}
+
+Destination FindHandler() {
+    for (VMExecFrame* frame = VM_CurrentFrame; frame; frame = frame->caller) {
+        if (frame->finished) continue;
+        for (VMCallRecord* record = frame->record; record; record = record->caller) {
+            CheckMarker(*record);
+            VMTryRecord* block = record->extras ? record->extras->tries : nullptr;
+            for (; block; block = block->outer)
+                if (block->onCatch || block->onFinally) return {frame, record, block};
+        }
+    }
+    return {};
+}
+
+} // namespace
+
+bool VM_HasExceptionHandler() { return FindHandler().frame != nullptr; }
+
+bool VM_UnwindToHandler() {
+    const Destination destination = FindHandler();
+    if (!destination.frame) return false;
+    Chosen = destination;
+    ExceptionInFlight.resumeFrame = destination.frame;
+    ExceptionInFlight.unwinding = true;
+    return true;
+}
+
+// --- going on there ---------------------------------------------------------------------------------------
+
+namespace {
+
+void DropHandled(VMCallExtras& extras) {
+    VMHandledException* handled = extras.handled;
+    extras.handled = handled->outer;
+    RValue_Free(handled->value);
+    delete handled;
+}
+
+// Intermediate values from that slot on will not be used any more.
+void AbandonValues(VMCallRecord& record, int firstSlot) {
+    const auto& live = record.function->liveSets[record.function->OriginOf(record.step).live];
+    for (int16_t slot : live)
+        if (slot <= firstSlot) RValue_Release(record.Slot(slot));
+}
+
+} // namespace
+
+const VMStep* VM_Resume(VMExecFrame& frame) {
+    while (frame.record != Chosen.record)
+        VM_LeaveFunction(frame, frame.record->step);
+    VMCallRecord& record = *frame.record;
+    VMTryRecord& block = *Chosen.block;
+    AbandonValues(record, block.stackSlot);
+    RValue_CopyConstruct(record.Slot(block.stackSlot), ExceptionInFlight.value);
+    ExceptionInFlight.unwinding = false;
+    VM_ArgumentArea = record.arguments;
+    VM_ArgumentCount = record.argumentCount;
+    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
+
+    // Handlers that this exception has thrown out of will not come to their end.
+    VMCallExtras& extras = *record.extras;
+    while (extras.handled && extras.handled->level > block.level)
+        DropHandled(extras);
+    const bool inFinally = !block.onCatch;
+    extras.handled = new VMHandledException{
+        .outer = extras.handled, .value = {}, .level = block.level, .inFinally = inFinally};
+    RValue_CopyConstruct(extras.handled->value, ExceptionInFlight.value);
+
+    // A second exception must not come to the same handler again.
+    const VMStep* handler = inFinally ? block.onFinally : block.onCatch;
+    (inFinally ? block.onFinally : block.onCatch) = nullptr;
+    block.entered = true;
+    record.step = handler;
+    return handler;
+}
+
+// --- try blocks, as the compiler's calls open and close them ----------------------------------------------
+
+namespace {
+
+// Null for a position of -1.
+const VMStep* HandlerAt(const VMCallRecord& record, int position) {
+    if (position == -1) return nullptr;
+    const VMFunction& function = *record.function;
+    const int openedBy = static_cast<int>(record.step - function.steps.data());
+    for (const VMHandlerEntry& entry : function.handlers)
+        if (entry.openedBy == openedBy && entry.position == position) return &function.steps[entry.step];
+    Error_Raise("a try block was opened from outside of the code that it stands in");
+    return nullptr;
+}
+
+} // namespace
+
+void VM_OpenTry(int catchPosition, int finallyPosition) {
+    if (!VM_CurrentFrame) return;
+    VMCallRecord& record = *VM_CurrentFrame->record;
+    const VMStep* onCatch = HandlerAt(record, catchPosition);
+    const VMStep* onFinally = HandlerAt(record, finallyPosition);
+    VMCallExtras& extras = record.Extras();
+    extras.tries = new VMTryRecord{.outer = extras.tries,
+                                   .self = record.self,
+                                   .other = record.other,
+                                   .stackSlot = record.step->a,
+                                   .onCatch = onCatch,
+                                   .onFinally = onFinally,
+                                   .level = extras.tries ? extras.tries->level + 1 : 0};
+}
+
+void VM_CloseTry() {
+    VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
+    if (!record || !record->extras || !record->extras->tries) return;
+    VMCallExtras& extras = *record->extras;
+    const VMTryRecord* block = extras.tries;
+    record->self = block->self;
+    record->other = block->other;
+    if (!block->entered && block->onFinally && extras.handled) ++extras.handled->finallyBlocks;
+    extras.tries = block->outer;
+    delete block;
+}
+
+void VM_LeaveCatch() {
+    VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
+    if (record && record->extras && record->extras->handled && !record->extras->handled->inFinally)
+        DropHandled(*record->extras);
+}
+
+bool VM_LeaveFinally() {
+    VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
+    if (!record || !record->extras || !record->extras->handled) return false;
+    VMHandledException& handled = *record->extras->handled;
+    if (handled.finallyBlocks > 0) {
+        --handled.finallyBlocks;
+        return false;
+    }
+    RValue_Assign(ExceptionInFlight.value, handled.value);
+    ExceptionInFlight.thrown = true;
+    DropHandled(*record->extras);
+    return true;
+}
+
+void VM_FreeTries(VMCallExtras& extras) {
+    while (extras.handled)
+        DropHandled(extras);
+    while (VMTryRecord* block = extras.tries) {
+        extras.tries = block->outer;
+        delete block;
+    }
+}

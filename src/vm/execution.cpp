@@ -1,0 +1,174 @@
+// Where engine code enters the interpreter, and the memory that all interpreted functions share.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <new>
+
+#include "core/consoles.h"
+#include "host/dialogs.h"
+#include "host/process.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/upcalls.h"
+#include "value/arguments.h"
+#include "value/ref_array.h"
+#include "value/upcalls.h"
+#include "vm/builtin_arguments.h"
+#include "vm/frame.h"
+#include "vm/interpreter.h"
+#include "vm/run.h"
+
+VMExecFrame* VM_CurrentFrame = nullptr;
+VMValueStack VM_Stack;
+bool VM_TraceCalls = false;
+
+// --- memory -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// Address space, not memory: the system provides what is really used. Deep recursion of game code ends here.
+constexpr size_t STACK_VALUES = size_t{256} << 20 >> 4;
+constexpr size_t BUILTIN_VALUES = size_t{64} << 20 >> 4;
+constexpr int BUILTIN_MINIMUM = 16;
+
+// What engine code needs when interpreted code calls it, with some room to report an error.
+constexpr size_t NATIVE_RESERVE = 256 * 1024;
+
+RValue* ReserveValues(size_t count) {
+    auto* values = static_cast<RValue*>(std::malloc(count * sizeof(RValue)));
+    if (!values) throw std::bad_alloc();
+    return values;
+}
+
+void PrepareStack() {
+    if (VM_Stack.low) return;
+    VM_Stack.low = ReserveValues(STACK_VALUES);
+    VM_Stack.high = VM_Stack.low + STACK_VALUES;
+}
+
+// The places for built-in functions' arguments. Everything from `next` to `ready` is undefined.
+struct BuiltinArea {
+    RValue* next = nullptr;
+    RValue* ready = nullptr;
+    RValue* end = nullptr;
+} Area;
+
+void MakeReady(int count) {
+    if (!Area.next) {
+        Area.next = Area.ready = ReserveValues(BUILTIN_VALUES);
+        Area.end = Area.next + BUILTIN_VALUES;
+    }
+    if (Area.end - Area.next < count) VM_ReportStackOverflow(Function_CurrentName());
+    while (Area.ready < Area.next + count)
+        *Area.ready++ = RValue::Undefined();
+}
+
+} // namespace
+
+VMBuiltinArguments::VMBuiltinArguments(const RValue* given, int count) : count(count) {
+    const int places = std::max(count, BUILTIN_MINIMUM);
+    if (Area.ready - Area.next < places) MakeReady(places);
+    values = Area.next;
+    Area.next += places;
+    std::copy(given, given + count, values);
+}
+
+VMBuiltinArguments::~VMBuiltinArguments() {
+    for (int i = 0; i < count; ++i)
+        RValue_Release(values[i]);
+    Area.next = values;
+}
+
+void VM_ReportStackOverflow(const char* name) {
+    const char* running = name ? name : "";
+    static constexpr char NOTICE[] = "Stack Overflow detected!!! exiting...";
+    puts(NOTICE);
+    fflush(stdout);
+    Host_WriteToDebugger(NOTICE);
+    if (Host_DialogsAllowed()) {
+        Host_ShowMessage({.caption = "Stack overflow...", .text = running});
+    } else {
+        try {
+            Error_Raise("Stack overflow detected - %s", running);
+        } catch (const WZZVLException& error) {
+            OutputConsole.Output("%s\n", error.what()); // no handler of the game could go on from here
+        }
+    }
+    Host_Exit(1);
+}
+
+// --- runs -------------------------------------------------------------------------------------------------
+
+VMRun::VMRun(RValue* result, int argumentCount, RValue* arguments)
+    : given(arguments), givenCount(argumentCount), areaBefore(VM_ArgumentArea), countBefore(VM_ArgumentCount),
+      ownerBefore(CurrentArrayOwner) {
+    frame.caller = VM_CurrentFrame;
+    frame.result = result;
+    frame.frameChain = &Frame_Chain();
+    frame.traced = Debug_IsConnected();
+}
+
+RValue* VMRun::PlaceArguments() {
+    PrepareStack();
+    RValue* top = VM_Stack.high;
+    for (const VMExecFrame* outer = frame.caller; outer && top == VM_Stack.high; outer = outer->caller)
+        if (outer->record) top = outer->record->Slots() - outer->record->function->slotCount;
+    if (top - VM_Stack.low < givenCount) VM_ReportStackOverflow("");
+    RValue* place = top - givenCount;
+    std::copy(given, given + givenCount, place);
+    return place;
+}
+
+void VMRun::Run(const VMCallee& callee) {
+    RValue* arguments = PlaceArguments();
+    VM_CurrentFrame = &frame;
+    VM_EnterFunction(frame, callee, arguments, givenCount);
+    const VMStep* step = frame.record->step;
+    while (step)
+        step = RunUntilHandler(step);
+}
+
+// The step where the run goes on after an exception, or null when it is over.
+const VMStep* VMRun::RunUntilHandler(const VMStep* step) {
+    try {
+        VM_RunSteps(frame, step);
+    } catch (const WZZVLException& exception) {
+        if (!VM_HasExceptionHandler()) throw;
+        Exception_RethrowIntoVM(exception.Value());
+    } catch (VMCodeEnded) {
+        return nullptr;
+    }
+    const bool resumes = ExceptionInFlight.unwinding && ExceptionInFlight.resumeFrame == &frame;
+    return resumes ? VM_Resume(frame) : nullptr;
+}
+
+VMRun::~VMRun() {
+    if (!frame.record) return;
+    while (!frame.finished)
+        VM_LeaveFunction(frame, frame.record->step);
+
+    // What was given belongs to the caller, with everything that the function wrote into it.
+    RValue* arguments = frame.record->arguments;
+    std::copy(arguments, arguments + givenCount, given);
+    for (int i = givenCount; i < frame.record->argumentCount; ++i)
+        RValue_Free(arguments[i]);
+    VM_CurrentFrame = frame.caller;
+    VM_ArgumentArea = areaBefore;
+    VM_ArgumentCount = countBefore;
+    CurrentArrayOwner = ownerBefore;
+    Arg_ResetStringScratch();
+}
+
+void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
+                 int argc, RValue* args) {
+    if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
+    if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());
+    code->buffer->Prepare();
+    const std::shared_ptr<DecodedCode> decoded = code->buffer->decoded; // the code may free its own buffer
+    if (!decoded) return;
+
+    VMRun run(result, argc, args);
+    VMFunction* function = decoded->FunctionOf(*code, VM_PlaceOfLocals(*code, locals), run.IsTraced());
+    if (!function) return;
+    run.Run({.entry = code, .function = function, .self = self, .other = other, .locals = locals});
+}

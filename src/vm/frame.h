@@ -1,0 +1,131 @@
+// Running functions. All interpreted code shares one value stack that grows downwards and never moves. A
+// function owns a stretch of it: its arguments, which the caller put there, below them its call record, then
+// its locals and intermediate values. Functions call each other without leaving the interpreter's loop;
+// whenever engine code calls into game code, a new run of the loop begins, with a VMExecFrame of its own.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "script/link_record.h"
+#include "value/scoped_value.h"
+#include "vm/decoded_code.h"
+#include "vm/steps.h"
+
+class CCode;
+class WZObjectBase;
+
+// An open try block.
+struct VMTryRecord {
+    VMTryRecord* outer;
+    WZObjectBase* self; // with-blocks inside change both
+    WZObjectBase* other;
+    int stackSlot;         // where a handler finds the exception; everything below is abandoned
+    const VMStep* onCatch; // null for none, and once an exception has gone there
+    const VMStep* onFinally;
+    int level; // how many try blocks of the function it stands in
+    bool entered = false;
+};
+
+// An exception that a handler of this function is dealing with.
+struct VMHandledException {
+    VMHandledException* outer;
+    RValue value;
+    int level; // of the try block
+    bool inFinally;
+    int finallyBlocks = 0; // of try blocks that ended without an exception, and are yet to run through
+};
+
+// What only some functions need.
+struct VMCallExtras {
+    VMTryRecord* tries = nullptr;
+    VMHandledException* handled = nullptr;
+    WZObjectBase* locals = nullptr; // the struct that holds them, for functions that need one
+    bool ownsLocals = false;
+    bool swappedPrototype = false;     // self inherits from the function's statics while it runs
+    WZObjectBase* prototype = nullptr; // what it inherited from before
+};
+
+constexpr uint32_t VM_CALL_MARKER = 0xAABBCCDD;
+
+struct alignas(16) VMCallRecord {
+    uint32_t marker;
+    int32_t argumentCount;
+    RValue* arguments;
+    VMCallRecord* caller; // null for the first function of a run
+    const VMFunction* function;
+    const VMStep* step; // that runs, or that called the next function
+    WZObjectBase* self;
+    WZObjectBase* other;
+    CCode* entry;         // null for a debugger's code
+    VMCallExtras* extras; // null for most
+
+    RValue* Slots() { return reinterpret_cast<RValue*>(this); }
+    RValue& Slot(int slot) { return Slots()[slot]; }
+    VMCallExtras& Extras() {
+        if (!extras) extras = new VMCallExtras;
+        return *extras;
+    }
+};
+constexpr int VM_RECORD_SLOTS = sizeof(VMCallRecord) / sizeof(RValue);
+
+// One run of the interpreter's loop.
+struct VMExecFrame {
+    VMExecFrame* caller = nullptr;
+    VMCallRecord* record = nullptr; // the innermost function
+    RValue* result = nullptr;       // may be null
+    CompiledFrame** frameChain = nullptr;
+    bool traced = false;
+    bool finished = false;      // the first function has returned, and only its arguments are left
+    int32_t faultPosition = -1; // of an error that belongs to an earlier instruction than the one that runs
+};
+extern VMExecFrame* VM_CurrentFrame; // null while no interpreted code runs
+
+// --- the value stack ---
+struct VMValueStack {
+    RValue* low = nullptr; // no function's slots may reach below
+    RValue* high = nullptr;
+};
+extern VMValueStack VM_Stack;
+
+// --- the loop (interpreter.cpp) ---
+
+// Runs until the run's first function returns, or an exception is on its way to a handler.
+void VM_RunSteps(VMExecFrame& frame, const VMStep* step);
+const void* VM_LabelOf(VMStepKind kind);
+extern const VMStep VM_StopStep; // what a handler answers to leave the loop
+
+// --- entering and leaving functions (calls.cpp) ---
+
+// What a call brings besides its arguments, which lie on the value stack already.
+struct VMCallee {
+    CCode* entry = nullptr;
+    VMFunction* function = nullptr;
+    WZObjectBase* self = nullptr;
+    WZObjectBase* other = nullptr;
+    WZObjectBase* locals = nullptr; // for functions that keep them in a struct; null makes one
+    bool ownsLocals = false;        // nobody but the function needs that struct
+    bool swapsPrototype = false;    // self inherits from the function's statics while it runs
+};
+// Adds the arguments that the function declares and the caller did not give. The new record is the frame's
+// innermost afterwards.
+VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
+                               int argumentCount);
+// Lets go of everything that the innermost function holds. `step` is null when it returned, else the step
+// that will never be finished.
+void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned);
+// Ends the process, with a word to the player or the log.
+[[noreturn]] void VM_ReportStackOverflow(const char* name);
+VMLocalsPlace VM_PlaceOfLocals(const CCode& entry, const WZObjectBase* given);
+
+// The value in a slot, taken out of it when the step is its last reader.
+ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader);
+
+// --- errors (exceptions.cpp) ---
+
+// Reports the variables that were read before this step and have no value.
+void VM_CheckReads(VMExecFrame& frame, const VMStep* step);
+[[noreturn]] void VM_ReportUnset(VMExecFrame& frame, int position);
+// The step where the handler goes on that an exception was sent to.
+const VMStep* VM_Resume(VMExecFrame& frame);
+void VM_FreeTries(VMCallExtras& extras);

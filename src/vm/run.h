@@ -1,0 +1,35 @@
+// One run of the interpreter's loop: from the moment when engine code calls game code until it is back.
+// Whatever ends the run, a return, a runtime error or an exception of some other kind, leaves everything as
+// it was before.
+#pragma once
+
+#include <cstdint>
+
+#include "vm/frame.h"
+
+// Thrown by VM_Error while errors are suppressed: the run ends without a result.
+struct VMCodeEnded {};
+
+bool VM_HasExceptionHandler();
+
+class VMRun {
+  public:
+    VMRun(RValue* result, int argumentCount, RValue* arguments);
+    ~VMRun();
+    VMRun(const VMRun&) = delete;
+    VMRun& operator=(const VMRun&) = delete;
+
+    bool IsTraced() const { return frame.traced; }
+    void Run(const VMCallee& callee);
+
+  private:
+    RValue* PlaceArguments();
+    const VMStep* RunUntilHandler(const VMStep* step);
+
+    VMExecFrame frame;
+    RValue* given;
+    int givenCount;
+    RValue* areaBefore;
+    int countBefore;
+    int64_t ownerBefore;
+};

@@ -1,0 +1,140 @@
+// The form in which the interpreter runs code. Before a function first runs, the translator turns its stack
+// instructions into steps that name their operands directly: a slot of the function's frame, or a number in
+// the step itself. What game code and the debugger see does not change: every step knows the instruction it
+// came from.
+//
+// Slots are counted from the function's call record, see frame.h: locals and intermediate values have
+// negative numbers, arguments positive ones.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "value/rvalue.h"
+
+class CCode;
+struct DecodedCode;
+struct VMExecFrame;
+struct VMFunction;
+struct VMStep;
+
+// Runs one step and answers the next one.
+using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
+
+// a, b and c are the step's slots: a receives the result. "Number" stands for a right operand in the step.
+#define VM_STEP_KINDS(X)                                                                                     \
+    X(GENERAL) /* whatever its handler does */                                                               \
+    X(STOP)    /* leaves the loop */                                                                         \
+    X(LOAD)    /* a = constant without a reference */                                                        \
+    X(LOAD_LOCAL)                                                                                            \
+    X(COPY) /* a = b, which stays */                                                                         \
+    X(COPY_LOCAL)                                                                                            \
+    X(MOVE_LOCAL) /* a = b, which is gone */                                                                 \
+    X(ADD)                                                                                                   \
+    X(ADD_LOCAL) X(ADD_NUMBER) X(ADD_NUMBER_LOCAL) X(SUB) X(SUB_LOCAL) X(SUB_NUMBER) X(SUB_NUMBER_LOCAL)     \
+        X(MUL) X(MUL_LOCAL) X(MUL_NUMBER) X(MUL_NUMBER_LOCAL) X(DIV) X(DIV_LOCAL) X(DIV_NUMBER)              \
+            X(DIV_NUMBER_LOCAL) X(MOD) X(MOD_LOCAL) X(MOD_NUMBER) X(MOD_NUMBER_LOCAL) X(BINARY)              \
+                X(BINARY_NUMBER) /* every other operator of two operands */                                  \
+        X(UNARY)                 /* conversions and operators of one operand */                              \
+        X(COMPARE) X(DISCARD)    /* b */                                                                     \
+        X(JUMP) X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                      \
+        X(JUMP_TRUTH)            /* the same for a variable */                                               \
+        X(JUMP_LESS) X(JUMP_LESS_EQUAL) X(JUMP_EQUAL) X(JUMP_NOT_EQUAL) X(JUMP_GREATER_EQUAL)                \
+            X(JUMP_GREATER) X(JUMP_LESS_NUMBER) X(JUMP_LESS_EQUAL_NUMBER) X(JUMP_EQUAL_NUMBER)               \
+                X(JUMP_NOT_EQUAL_NUMBER) X(JUMP_GREATER_EQUAL_NUMBER) X(JUMP_GREATER_NUMBER)                 \
+                    X(JUMP_COMPARED)                            /* any other comparison */                   \
+        X(CALL_SCRIPT) X(CALL_BUILTIN) X(RETURN) X(GET_ELEMENT) /* a = b[c] */                               \
+        X(SET_ELEMENT)                                          /* b[c] = a */                               \
+        X(GET_MEMBER)                                           /* a = a variable of the object b */         \
+        X(GET_SELF_MEMBER) X(GET_GLOBAL) X(SET_OWNER)           /* of the arrays that are written next */
+
+enum class VMStepKind : uint8_t {
+#define VM_STEP_NAME(name) name,
+    VM_STEP_KINDS(VM_STEP_NAME)
+#undef VM_STEP_NAME
+};
+
+enum VMStepFlags : uint8_t {
+    VMSTEP_FREES_B = 1, // b was an intermediate value, and this step is its last reader
+    VMSTEP_FREES_C = 2,
+    VMSTEP_TO_LOCAL = 4,        // a is a variable that holds a value already
+    VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
+    VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
+    VMSTEP_KIND_IN_C = 32,      // c says whose variable it is
+    VMSTEP_KEEPS_RESULT = 32,   // a return without a value: engine code keeps the result it had
+    VMSTEP_FREES_A = 64,        // a step that reads a was its last reader
+};
+
+struct VMStep {
+    const void* label; // where the loop goes on for this kind of step
+    int16_t a, b, c;
+    VMStepKind kind;
+    uint8_t flags;
+    union {
+        double number;
+        int64_t payload; // of a constant, whose kind stands in `extra`
+        VMHandler handler;
+        struct VMCallSite* site;
+    };
+    uint32_t word; // the instruction, or the instance kind of a variable step
+    int32_t extra; // how many steps a jump goes, the id of a function, the operand of a variable step
+};
+
+// What a call of a script found the last time it looked for its callee.
+struct VMCallSite {
+    int script;
+    uint32_t generation = 0; // of all decoded code; 0 is no generation
+    VMFunction* function = nullptr;
+    CCode* entry = nullptr;
+    bool plain = false; // nothing but arguments and locals to prepare
+};
+
+struct VMStepOrigin {
+    int32_t position; // of the instruction, in bytes
+    int32_t live;     // which intermediate values exist while the step runs: a place in liveSets
+};
+
+// A variable that the program reads before this step, but that only the step itself looks at. Should it have
+// no value, the error belongs to the earlier instruction.
+struct VMPendingRead {
+    int32_t step;
+    int32_t position;
+    int16_t slot;
+};
+
+// Where a try block's handlers go on, for the step that opens the block.
+struct VMHandlerEntry {
+    int32_t openedBy;
+    int32_t position;
+    int32_t step;
+};
+
+struct VMFunction {
+    std::vector<VMStep> steps;
+    std::vector<VMStepOrigin> origins; // one for each step
+    std::vector<std::vector<int16_t>> liveSets;
+    std::vector<VMPendingRead> pendingReads; // in the order of steps, then of instructions
+    std::vector<VMHandlerEntry> handlers;
+    std::vector<int32_t> localIds; // the variable in slot -1, -2 ...
+    std::vector<std::unique_ptr<VMCallSite>> sites;
+    std::vector<RValue> strings; // constants
+
+    const DecodedCode* code = nullptr;
+    int32_t start = 0;
+    int32_t argumentCount = 0; // declared: a call never brings fewer
+    int32_t localCount = 0;
+    int32_t slotCount = 0;       // locals and intermediate values
+    bool localsInObject = false; // locals live in a struct that other code can see
+    bool traced = false;         // every instruction asks the debugger first
+
+    VMFunction() = default;
+    ~VMFunction() { Clear(); }
+    VMFunction(const VMFunction&) = delete;
+    VMFunction& operator=(const VMFunction&) = delete;
+
+    void Clear(); // everything that a translation has made
+    // The slot of a local variable, or 0 when the function never mentions it.
+    int SlotOfLocal(int variableId) const;
+    const VMStepOrigin& OriginOf(const VMStep* step) const { return origins[step - steps.data()]; }
+};

@@ -1,0 +1,52 @@
+// Reading and writing a variable wherever an instruction says that it lives. The steps for variables, and the
+// errors they report, share what the instruction asked for.
+#pragma once
+
+#include "value/rvalue.h"
+#include "vm/frame.h"
+
+struct VMAccess {
+    VMAccess(VMExecFrame& frame, const VMStep* step);
+
+    VMExecFrame& frame;
+    VMCallRecord& record;
+    const VMStep* step;
+    int kind;   // whose variable
+    int id = 0; // of the variable
+    int index = WHOLE_VALUE;
+    const RValue* target; // the value that holds the object, or the container of a key
+    const RValue* key;    // which follows its container
+
+    const char* Name() const;
+    const char* OwnerName() const;
+    bool WantsReference() const { return static_cast<uint32_t>(step->extra) & VMREF_WANTS_REFERENCE; }
+    // Whether a built-in variable of the game, and not of instances, is meant.
+    bool IsGameVariable() const;
+    // The object that a target value stands for; null after an error.
+    WZObjectBase* ObjectOfTarget() const;
+    void ReportUnresolved() const;
+};
+
+// Both answer false when there is no such variable or element, and leave the report to their caller.
+bool VM_ReadVariable(const VMAccess& access, RValue& result);
+bool VM_WriteVariable(const VMAccess& access, const RValue& value);
+
+// The cell of a local or static variable, made when it is missing; null where there can be none.
+RValue* VM_FindCellForWriting(const VMAccess& access);
+
+// The cell of a variable in the locals of this function or of those around it, or null.
+RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& holder);
+// Argument `slot` of the function that lies `depth` scopes further out, or null.
+RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id);
+
+// An array index as the integer that it counts as. WHOLE_VALUE for what is no number.
+int VM_IndexOf(const RValue& value);
+
+// --- references to elements, between the instructions that take an array of arrays apart ---
+
+// Such a value never leaves the function: whoever else takes it gets the element instead. The array can lose
+// the element in the meantime, so its place is looked up again each time.
+constexpr uint32_t VALUE_ELEMENT_REFERENCE = 0x7FFF10;
+RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index);
+bool VM_IsReference(const RValue& value);
+RValue* VM_ReferencedElement(const RValue& reference); // null when it is gone

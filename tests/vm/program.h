@@ -1,0 +1,86 @@
+// A game that consists of scripts, written as listings, packed and loaded as any other game is. Tests call
+// the scripts and look at what they answer.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+#include "core/memory_manager.h"
+#include "packer/game_builder.h"
+#include "runner/game_data_file.h"
+#include "script/builtin_functions.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/scripts.h"
+#include "script/variables.h"
+#include "value/collector.h"
+#include "value/object_release.h"
+#include "value/scoped_value.h"
+#include "value/text_form.h"
+
+// Functions that only tests offer to game code.
+struct TestFunction {
+    const char* name;
+    BuiltinRoutine routine;
+};
+
+class Program {
+  public:
+    explicit Program(std::vector<packer::Script> scripts,
+                     std::initializer_list<TestFunction> functions = {}) {
+        MemoryManager_Init();
+        packer::GameBuilder game;
+        game.scripts = std::move(scripts);
+        file = game.Pack();
+        EXPECT_TRUE(Code_Load(file.data(), file.size()));
+        for (const TestFunction& function : functions)
+            Function_Add(function.name, function.routine, -1);
+        EXPECT_TRUE(LoadGameChunks(file.data(), file.size()));
+        EXPECT_TRUE(Script_Prepare());
+        GC_SetGameRunning(true);
+    }
+    ~Program() {
+        GC_SetGameRunning(false);
+        Error_Reset();
+        Script_Free();
+        Function_FreeAll();
+        GlobalScope = nullptr;
+        GC_Shutdown();
+        GC_Collect();
+        GC_ResetGenerations();
+        WZObjectBase_FreePools();
+    }
+    Program(const Program&) = delete;
+    Program& operator=(const Program&) = delete;
+
+    ScopedValue Call(const std::string& script, std::vector<RValue> arguments = {},
+                     WZObjectBase* self = nullptr) {
+        ScopedValue result;
+        ArgumentList list{static_cast<int>(arguments.size()), arguments.data()};
+        WZObjectBase* caller = self ? self : GlobalObject;
+        EXPECT_TRUE(
+            Script_Perform(Script_FindByName(script.c_str()), caller, caller, list.count, result, list));
+        return result;
+    }
+    // As text. What was thrown and not caught reads "error: ..."
+    std::string Answer(const std::string& script, std::vector<RValue> arguments = {},
+                       WZObjectBase* self = nullptr) {
+        try {
+            return TextOf(Call(script, std::move(arguments), self));
+        } catch (const WZZVLException& error) {
+            return std::string("error: ") + error.what();
+        }
+    }
+
+    static std::string TextOf(const RValue& value) {
+        std::string text;
+        RValue_AppendAsText(text, value);
+        return text;
+    }
+
+  private:
+    std::vector<uint8_t> file;
+};

@@ -1,0 +1,74 @@
+#include "packer/listing_line.h"
+
+#include <charconv>
+#include <cstdlib>
+
+#include "packer/data_writer.h"
+
+namespace packer {
+
+namespace {
+
+constexpr char COMMENT = ';';
+
+char Unescaped(char escaped) { return escaped == 'n' ? '\n' : escaped == 't' ? '\t' : escaped; }
+
+} // namespace
+
+ListingLine::ListingLine(std::string place, const std::string& text) : place(std::move(place)) {
+    for (size_t at = 0; at < text.size() && text[at] != COMMENT;) {
+        if (isspace(static_cast<unsigned char>(text[at]))) {
+            ++at;
+            continue;
+        }
+        std::string word(1, text[at]);
+        if (text[at++] == '"') {
+            for (; at < text.size() && text[at] != '"'; ++at)
+                word += text[at] == '\\' && at + 1 < text.size() ? Unescaped(text[++at]) : text[at];
+            if (at++ >= text.size()) Fail("The text has no end");
+        } else {
+            while (at < text.size() && !isspace(static_cast<unsigned char>(text[at])) && text[at] != COMMENT)
+                word += text[at++];
+        }
+        words.push_back(word);
+    }
+}
+
+void ListingLine::Fail(const std::string& fault) const { throw PackError(place + fault); }
+
+std::string ListingLine::Word() {
+    if (AtEnd()) Fail("Something is missing at the end of the line");
+    return words[next++];
+}
+
+bool ListingLine::Take(const std::string& word) {
+    if (Peek() != word) return false;
+    ++next;
+    return true;
+}
+
+bool IsWholeNumber(const std::string& word) {
+    int64_t number;
+    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
+    return error == std::errc() && end == word.data() + word.size();
+}
+
+int64_t ListingLine::Whole() {
+    const std::string word = Word();
+    if (!IsWholeNumber(word)) Fail("'" + word + "' is no whole number");
+    return std::strtoll(word.c_str(), nullptr, 10);
+}
+
+double ListingLine::Real() {
+    const std::string word = Word();
+    char* end;
+    const double number = std::strtod(word.c_str(), &end);
+    if (*end) Fail("'" + word + "' is no number");
+    return number;
+}
+
+void ListingLine::CheckFinished() const {
+    if (!AtEnd()) Fail("'" + words[next] + "' does not belong here");
+}
+
+} // namespace packer

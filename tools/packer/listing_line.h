@@ -1,0 +1,32 @@
+// One line of a listing, taken apart into words. A text between double quotes is one word.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace packer {
+
+class ListingLine {
+  public:
+    ListingLine(std::string place, const std::string& text);
+
+    bool AtEnd() const { return next == words.size(); }
+    std::string Word();                 // fails at the end of the line
+    bool Take(const std::string& word); // if it is the next one
+    std::string Peek() const { return AtEnd() ? "" : words[next]; }
+    int64_t Whole();
+    double Real();
+
+    void CheckFinished() const;
+    [[noreturn]] void Fail(const std::string& fault) const;
+
+  private:
+    std::string place;
+    std::vector<std::string> words; // texts keep their first quote, which tells them apart
+    size_t next = 0;
+};
+
+bool IsWholeNumber(const std::string& word);
+
+} // namespace packer
