@@ -60,6 +60,7 @@ class TextureD3D {
 };
 
 // --- records ---
+TextureD3D* TextureD3D_First();
 TextureD3D* TextureD3D_Create(int width, int height, int mipRequest, uint32_t flags, int format);
 TextureD3D* TextureD3D_CreateFromRaw(const void* pixels, int width, int height);
 bool TextureD3D_Upload(TextureD3D* record, int width, int height, const void* pixels);
@@ -69,6 +70,9 @@ void TextureD3D_Prefetch(TextureD3D* record);
 void TextureD3D_Flush(TextureD3D* record);
 void TextureD3D_ReleaseGPU(TextureD3D* record);
 bool TextureD3D_Free(TextureD3D* record); // false when it is drawn into and must stay
+
+// Tells developers, where game code asked for it, that a texture got or lost its GPU objects.
+void Texture_ReportGpuData(const TextureD3D* record, bool present);
 
 // --- texture stages ---
 void GR_D3D_BindTexture(int stage, TextureD3D* record, bool force);
