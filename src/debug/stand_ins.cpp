@@ -2,6 +2,7 @@
 #include <string>
 
 #include "core/consoles.h"
+#include "graphics/upcalls.h"
 #include "script/upcalls.h"
 #include "vm/upcalls.h"
 
@@ -20,3 +21,10 @@ bool Breakpoint_FindCovered(const uint8_t*, uint32_t&) { return false; }
 bool Breakpoint_ShouldStop(const uint8_t*) { return false; }
 void Breakpoints_Unpatch() {}
 void Breakpoints_Apply() {}
+
+void Debug_PostEvent(int, const char*, ...) {} // there is no debugger to tell
+void DebugOverlay_Init() {}
+void DebugOverlay_StartFrame() {}
+void DebugOverlay_Draw() {}
+void DebugOverlay_Hook() {}
+TextureD3D* DebugOverlay_FontTexture() { return nullptr; }

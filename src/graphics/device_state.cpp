@@ -4,6 +4,7 @@
 #include <array>
 #include <bit>
 
+#include "core/game_format.h"
 #include "graphics/colours.h"
 #include "graphics/device.h"
 #include "graphics/device_errors.h"

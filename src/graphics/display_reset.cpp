@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "graphics/device.h"
 #include "graphics/render_state.h"
 #include "graphics/surfaces.h"

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "graphics/builtin_tables.h"
 #include "graphics/colours.h"
 #include "graphics/gpu_state_maps.h"

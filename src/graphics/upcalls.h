@@ -17,8 +17,6 @@ void Sprite_InitTextures();
 // --- room
 // -----------------------------------------------------------------------------------------------------
 
-extern bool LayersEnabled; // games with room layers and cameras; older ones draw by plain views
-
 bool Room_GetCurrentSize(int& width, int& height); // false without a room
 bool Room_ViewShowsRoom(int view); // of the current room: visible, and not into a surface of its own
 // From the room's units to -1 to 1 across the view port, and back; false when there is no such camera. The

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "core/game_format.h"
 #include "graphics/device.h"
 #include "graphics/matrices.h"
 #include "graphics/upcalls.h"

@@ -1,5 +1,7 @@
 // Holds the place of the main window and the frame loop.
+#include "core/consoles.h"
 #include "core/upcalls.h"
+#include "graphics/upcalls.h"
 #include "runner/run_state.h"
 #include "script/upcalls.h"
 #include "value/upcalls.h"
@@ -17,3 +19,8 @@ void Run_ClearInput() {}
 void Run_EndAfterError() { RoomChangeRequest = ROOM_CHANGE_ABORT; }
 
 void Run_GetEngineInstances(EngineInstances&) {} // there is no room yet
+
+bool GameOptions_ShowCursor = true;
+int64_t Run_DeferredFree(int64_t budget) { return budget; } // nothing waits to be freed
+void Runner_ShowMessage(const char* text) { OutputConsole.Output("%s\n", text); }
+void Runner_ResendWindowIcons() {}
