@@ -28,7 +28,7 @@ struct Batch {
 Batch batch;
 
 std::vector<uint8_t> scratch; // where the open batch grows; only ever gets larger
-int capacity = 0;             // of the scratch, in vertices of the open batch
+int capacity = 0;             // how many vertices the open batch may take
 
 // Buffers are filled one after the other. One that this frame has used is only appended to: the device may
 // still be reading it.
@@ -99,11 +99,8 @@ void Submit(const Batch& done) {
     GR_FrameCounters.drawCalls++;
 }
 
-// Begins a batch for `count` vertices of another kind, or more of the same where the scratch was full.
+// Closes what is open and begins a batch for vertices of another kind, or for more than it could hold.
 void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
-    int before = batch.count;
-    // A batch that outgrew the scratch leaves one behind that holds the whole of it in the next frame.
-    bool outgrown = before + count > capacity && before + count <= VertexBuilder_GetMaxVerts();
     VertexBuilder_Flush();
     int stride = VertexFormat_GetStride(format);
     batch = {.kind = kind,
@@ -111,9 +108,10 @@ void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
              .format = format,
              .stride = stride,
              .closed = kind == lineStrip || kind == triangleStrip || VertexBuilder_IsFan(kind)};
-    size_t needed = size_t(outgrown ? before + count : count) * size_t(stride);
+    capacity = std::min(VertexBuilder_GetMaxVerts(), VertexBuilder_GetMaxBytes() / stride);
+    // A single reservation may be larger than a batch.
+    size_t needed = std::max(size_t(VertexBuilder_GetMaxBytes()), size_t(count) * size_t(stride));
     if (needed > scratch.size()) scratch.resize(std::bit_ceil(needed));
-    capacity = int(scratch.size() / size_t(stride));
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 // table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
 #include "runner/function_tables.h"
 
+#include "graphics/builtin_tables.h"
 #include "script/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {
@@ -10,5 +11,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Intrinsic_Builtins(),
         Script_Builtins(),
         Callstack_Builtins(),
+        GpuState_Builtins(),
+        Matrix_Builtins(),
+        Light_Builtins(),
     };
 }

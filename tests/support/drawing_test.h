@@ -3,6 +3,7 @@
 #pragma once
 
 #include "graphics/device.h"
+#include "graphics/matrices.h"
 #include "graphics/primitives.h"
 #include "graphics/render_state.h"
 #include "graphics/texture_objects.h"
