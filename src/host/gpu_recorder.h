@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstring>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -45,6 +46,7 @@ class GpuRecorder final : public GpuDevice {
     int largestTexture = 16384;
     std::vector<int> sampleCounts = {2, 4, 8};
     bool refuseToOpen = false;
+    std::function<bool()> onVerticalBlank; // answers in the screen's place; without it there is nothing to wait for
 
     // The next Present answers `lost`; until the device is opened again everything that can fail does.
     void LoseDevice() { losing = true; }
@@ -68,7 +70,7 @@ class GpuRecorder final : public GpuDevice {
     GpuResult LastResult() const override { return lastResult; }
     GpuResult Resize(int width, int height) override;
     GpuResult Present(int interval) override;
-    bool WaitForVerticalBlank() override { return false; }
+    bool WaitForVerticalBlank() override { return onVerticalBlank && onVerticalBlank(); }
 
     GpuTexture CreateTexture(const GpuTextureDescription& description) override;
     void DestroyTexture(GpuTexture texture) override;
