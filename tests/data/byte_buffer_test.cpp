@@ -158,7 +158,8 @@ TEST(ByteBuffer, TextsEndAtAZeroByteOrWithTheBuffer) {
     ScopedValue none(static_cast<const char*>(nullptr));
     EXPECT_EQ(buffer.Write(buffer_string, none), BUFFER_ERROR);
     EXPECT_EQ(buffer.WriteString(nullptr), BUFFER_OK); // the mark of a missing text
-    EXPECT_STREQ(reinterpret_cast<char*>(buffer.data), "\x04");
+    buffer.Seek(BUFFER_SEEK_START, 0);
+    EXPECT_STREQ(buffer.ReadString().get(), "\x04");
 }
 
 TEST(ByteBuffer, FastBuffersKnowOnlyBytes) {
