@@ -8,6 +8,7 @@
 #include "runner/game_data_file.h"
 #include "runner/game_header.h"
 #include "script/builtin_functions.h"
+#include "script/code.h"
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/scripts.h"
@@ -135,6 +136,11 @@ class GameDataFile : public testing::Test {
         return word;
     }
 
+    static void PrepareAllCode() {
+        for (size_t index = 0; index < GameCode.entries.size(); ++index)
+            if (GameCode.entries[index].size > 0) CCode(static_cast<uint32_t>(index)).buffer->Prepare();
+    }
+
     std::vector<uint8_t> image;
 };
 
@@ -200,6 +206,29 @@ TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
     testing::internal::CaptureStdout();
     EXPECT_THROW(Load() || (Error_Raise("failed"), false), WZZVLException);
     EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("unknown Chunk WHAT:"));
+}
+
+// Every word of a good file in turn becomes something else. Whatever that leads to, it stays inside of the
+// file: the sanitizers watch.
+TEST_F(GameDataFile, NoSingleWrongWordDoesHarm) {
+    Pack({});
+    const std::vector<uint8_t> whole = image;
+    const uint32_t size = static_cast<uint32_t>(whole.size());
+    testing::internal::CaptureStdout();
+    for (uint32_t offset = 0; offset + 4 <= size; offset += 4) {
+        for (uint32_t word : {0u, 1u, 0x7fffffffu, 0xffffffffu, size - 2, offset}) {
+            image = whole;
+            std::memcpy(&image[offset], &word, sizeof word);
+            image.shrink_to_fit();
+            try {
+                if (Load()) PrepareAllCode();
+            } catch (const WZZVLException&) { // a function of another name, or instructions that are none
+            }
+            Script_Free();
+            Function_FreeAll();
+        }
+    }
+    testing::internal::GetCapturedStdout();
 }
 
 TEST_F(GameDataFile, AMissingFunctionIsNamed) {
