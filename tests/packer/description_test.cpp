@@ -115,6 +115,7 @@ TEST_F(Description, SaysWhichLineIsWrong) {
         {"[room a]\nsize = 3 4\n    ret.v", "game.txt:2: 'size' takes no code"},
         {"[room a]\n\ninstance = obj_dot 1 2", "game.txt:3: There is no object named 'obj_dot'"},
         {"[object a]\non = Jump", "game.txt:2: There is no event 'Jump'"},
+        {"[object a]\non = Step\n\n    jump.i 3", "game.txt:4: 'jump.i' is no instruction"},
         {"[sprite a]\norigin = 1 1", "game.txt:1: The sprite a has no picture"},
     };
     for (const auto& [text, fault] : cases)
