@@ -385,3 +385,4 @@ void RenderState_RestoreBlock() {
 }
 
 bool RenderState_IsLit() { return block.lighting; }
+bool RenderState_IsFoggy() { return block.fog; }

@@ -31,3 +31,4 @@ void RenderState_SetDefaults();
 void RenderState_SaveBlock();
 void RenderState_RestoreBlock();
 bool RenderState_IsLit();
+bool RenderState_IsFoggy();

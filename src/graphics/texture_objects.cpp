@@ -342,6 +342,21 @@ void GR_D3D_SetViewport(int x, int y, int width, int height) {
     GR_Device()->SetScissor({x, y, width, height});
 }
 
+bool GR_D3D_CopyToTarget(TextureD3D* picture, int x, int y) {
+    VertexBuilder_Flush();
+    const TextureD3D* target = targetStack[targetLevel].colour[0];
+    if (!GR_HasDevice() || !picture || picture == target) return false;
+    HostSize size = target ? HostSize{target->width, target->height} : GameDisplay.swapChainSize;
+    if (x < 0 || y < 0 || x + picture->width > size.width || y + picture->height > size.height) return false;
+    if (target && (!target->gpu || target->gpu->multisampled != GpuTexture::none)) return false;
+    TextureD3D_EnsureGPU(picture, true, AnyMips);
+    if (!picture->gpu) return false;
+    GR_Device()->Blit(target ? target->gpu->texture : GpuTexture::none,
+                      {x, y, picture->width, picture->height}, picture->gpu->texture,
+                      {0, 0, picture->width, picture->height}, false);
+    return true;
+}
+
 // --- texture stages ---------------------------------------------------------------------------------------
 
 namespace {

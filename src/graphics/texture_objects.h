@@ -91,6 +91,10 @@ bool GR_D3D_PopRenderTargets();
 bool GR_D3D_SetRenderTarget(int slot, TextureD3D* record);
 void GR_D3D_ApplyRenderTargets();
 void GR_D3D_SetViewport(int x, int y, int width, int height);
+// Copies a whole picture, pixel by pixel and without blending, into the current target; much faster than
+// drawing it. False, with nothing done, where it must be drawn: it does not fit inside, or the target is
+// antialiased.
+bool GR_D3D_CopyToTarget(TextureD3D* picture, int x, int y);
 
 // --- the display's own textures ---
 extern int MaxTextureSize;

@@ -14,26 +14,61 @@
 namespace {
 
 struct BuiltinProgram {
-    std::vector<ShaderSemantic> semantics;
     GpuProgram program = GpuProgram::none;
     InputLayoutCache layouts;
+    bool tried = false;
 };
+// Without and with fog, each in the order of GpuBuiltinShader. Those with fog are made when a game first asks
+// for it.
+std::array<std::array<BuiltinProgram, 4>, 2> builtins;
 
-// In the order of GpuBuiltinShader.
-std::array<BuiltinProgram, 4> builtins = {{
-    {{{usagePosition, 0}, {usageColour, 0}}, {}, {}},
-    {{{usagePosition, 0}, {usageColour, 0}, {usageTexCoord, 0}}, {}, {}},
-    {{{usagePosition, 0}, {usageNormal, 0}, {usageColour, 0}, {usageTexCoord, 0}}, {}, {}},
-    {{{usagePosition, 0}, {usageNormal, 0}, {usageColour, 0}, {usageTexCoord, 0}}, {}, {}},
-}};
+const std::vector<ShaderSemantic>& SemanticsOf(GpuBuiltinShader shader) {
+    static const std::vector<ShaderSemantic> colour = {{usagePosition, 0}, {usageColour, 0}};
+    static const std::vector<ShaderSemantic> textured = {
+        {usagePosition, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+    static const std::vector<ShaderSemantic> lit = {
+        {usagePosition, 0}, {usageNormal, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+    return shader == GpuBuiltinShader::colour     ? colour
+           : shader == GpuBuiltinShader::textured ? textured
+                                                  : lit;
+}
+
+GpuProgram MakeProgram(GpuBuiltinShader which, bool fog) {
+    GpuDevice& device = *GR_Device();
+    std::string problem;
+    auto compile = [&](GpuStage stage) {
+        GpuShader shader = device.CreateShader(stage, Gpu_BuiltinShaderSource(which, stage, fog), &problem);
+        GR_CHECK(device.LastResult(), "");
+        return shader;
+    };
+    GpuShader vertex = compile(GpuStage::vertex), pixel = compile(GpuStage::pixel);
+    GpuProgram program = GpuProgram::none;
+    if (vertex != GpuShader::none && pixel != GpuShader::none) {
+        program = device.CreateProgram(vertex, pixel, &problem);
+        GR_CHECK(device.LastResult(), "");
+    }
+    device.DestroyShader(vertex);
+    device.DestroyShader(pixel);
+    if (!problem.empty()) DebugConsole.Output("Built-in shader %d: %s\n", int(which), problem.c_str());
+    return program;
+}
+
+BuiltinProgram& GetBuiltin(GpuBuiltinShader which, bool fog) {
+    BuiltinProgram& builtin = builtins[fog][size_t(which)];
+    if (!builtin.tried) {
+        builtin.tried = true;
+        builtin.program = MakeProgram(which, fog);
+    }
+    return builtin;
+}
 
 constexpr uint32_t UsageBit(VertexUsage usage) { return 1u << usage; }
 constexpr uint32_t ColourUsages = UsageBit(usagePosition) | UsageBit(usageColour);
 constexpr uint32_t TexturedUsages = ColourUsages | UsageBit(usageTexCoord);
 constexpr uint32_t LitUsages = TexturedUsages | UsageBit(usageNormal);
 
-// Null for a format that none of them can draw.
-BuiltinProgram* ChooseBuiltin(uint32_t format) {
+// Leaves both as they are for a format that none of them can draw.
+void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
     uint32_t usages = script                     ? script->usageMask
                       : format == formatColour   ? ColourUsages
@@ -44,8 +79,10 @@ BuiltinProgram* ChooseBuiltin(uint32_t format) {
                               : usages == TexturedUsages ? GpuBuiltinShader::textured
                               : RenderState_IsLit()      ? GpuBuiltinShader::lit
                                                          : GpuBuiltinShader::unlit;
-    bool fits = usages == ColourUsages || usages == TexturedUsages || usages == LitUsages;
-    return fits ? &builtins[size_t(shader)] : nullptr;
+    if (usages != ColourUsages && usages != TexturedUsages && usages != LitUsages) return;
+    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_IsFoggy());
+    program = builtin.program;
+    layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
 }
 
 // Once for each format: a game that draws with one does so in every frame.
@@ -76,9 +113,8 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
     if (!builtin) {
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
         StateManager_MarkDirty(groupAllConstants);                // its constants take the places of ours
-    } else if (BuiltinProgram* choice = ChooseBuiltin(format)) {
-        program = choice->program;
-        layout = choice->layouts.Get(format, program, choice->semantics);
+    } else {
+        ChooseBuiltin(format, program, layout);
     }
     if (layout == GpuInputLayout::none) {
         ReportMissingLayout(format);
@@ -95,28 +131,16 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
 // --- the built-in shaders ---------------------------------------------------------------------------------
 
 void BuiltinShaders_Create() {
-    GpuDevice& device = *GR_Device();
-    for (size_t i = 0; i < builtins.size(); i++) {
-        std::string problem;
-        auto compile = [&](GpuStage stage) {
-            GpuShader shader =
-                device.CreateShader(stage, Gpu_BuiltinShaderSource(GpuBuiltinShader(i), stage), &problem);
-            GR_CHECK(device.LastResult(), "");
-            return shader;
-        };
-        GpuShader vertex = compile(GpuStage::vertex), pixel = compile(GpuStage::pixel);
-        if (vertex != GpuShader::none && pixel != GpuShader::none)
-            builtins[i].program = device.CreateProgram(vertex, pixel, &problem);
-        device.DestroyShader(vertex);
-        device.DestroyShader(pixel);
-        if (!problem.empty()) DebugConsole.Output("Built-in shader %d: %s\n", int(i), problem.c_str());
-    }
+    for (size_t i = 0; i < builtins[0].size(); i++)
+        GetBuiltin(GpuBuiltinShader(i), false);
 }
 
 void BuiltinShaders_Release() {
-    for (BuiltinProgram& builtin : builtins) {
-        builtin.layouts.Release();
-        if (GR_Device()) GR_Device()->DestroyProgram(builtin.program);
-        builtin.program = GpuProgram::none;
-    }
+    for (auto& programs : builtins)
+        for (BuiltinProgram& builtin : programs) {
+            builtin.layouts.Release();
+            if (GR_Device()) GR_Device()->DestroyProgram(builtin.program);
+            builtin.program = GpuProgram::none;
+            builtin.tried = false;
+        }
 }

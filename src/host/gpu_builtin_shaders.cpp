@@ -21,14 +21,18 @@ layout(std140, binding = 1) uniform Material {
 };
 out vec4 zv_colour;
 out vec2 zv_texture;
+#ifdef FOG
 out float zv_fogged;
+#endif
 in vec3 POSITION0;
 in vec4 COLOR0;
 
 void Place() {
     vec4 position = vec4(POSITION0, 1.0);
     gl_Position = position * zv_worldViewProjection;
+#ifdef FOG
     zv_fogged = zv_fog != 0 ? ((position * zv_worldView).z - zv_fogStart) * zv_fogPerUnit : 0.0;
+#endif
 }
 )";
 
@@ -93,14 +97,18 @@ layout(std140, binding = 14) uniform PixelMaterial {
 };
 in vec4 zv_colour;
 in vec2 zv_texture;
+#ifdef FOG
 in float zv_fogged;
+#endif
 layout(location = 0) out vec4 zv_pixel;
 
 void Finish(vec4 colour) {
     if (zv_alphaTest != 0 && colour.a <= zv_alphaReference)
         discard;
+#ifdef FOG
     if (zv_mist != 0)
         colour.rgb = mix(colour.rgb, vec3(zv_fogRed, zv_fogGreen, zv_fogBlue), clamp(zv_fogged, 0.0, 1.0));
+#endif
     zv_pixel = colour;
 }
 )";
@@ -116,10 +124,10 @@ void main() { Finish(texture(simpleTexture, zv_texture) * zv_colour); }
 
 } // namespace
 
-std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage) {
+std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, bool fog) {
+    std::string head = std::string(Version) + (fog ? "#define FOG\n" : "");
     bool plain = shader == GpuBuiltinShader::colour;
-    if (stage == GpuStage::pixel)
-        return std::string(Version) + PixelConstants + (plain ? ColourPixel : TexturedPixel);
+    if (stage == GpuStage::pixel) return head + PixelConstants + (plain ? ColourPixel : TexturedPixel);
     const char* body = plain ? ColourVertex : shader == GpuBuiltinShader::lit ? LitVertex : TexturedVertex;
-    return std::string(Version) + VertexConstants + body;
+    return head + VertexConstants + body;
 }

@@ -198,6 +198,8 @@ void GpuOpenGL::SetFixedState() {
     gl.FrontFace(GL_CCW); // clockwise, once turned over
     gl.Enable(GL_SCISSOR_TEST);
     gl.Disable(GL_MULTISAMPLE); // targets with samples switch it on
+    gl.ActiveTexture(GL_TEXTURE0 +
+                     GpuTextureStages); // new textures are made there, out of the way of the stages
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
     gl.CreateSamplers(GpuTextureStages, samplers.data());

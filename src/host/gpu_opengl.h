@@ -100,6 +100,7 @@ class GpuOpenGL final : public GpuDevice {
     bool DrawsIntoBackBuffer() const { return framebuffer == 0; }
     GpuRect ToBackBuffer(const GpuRect& area) const;
     GpuRect ToTarget(const GpuRect& area) const;
+    GLuint MakeColourTarget(const GpuTextureDescription& description);
     GLuint FramebufferOfTexture(Texture& texture);
     GLuint FramebufferOfTargets(const GpuTargets& targets);
     void ForgetFramebuffersOf(GpuTexture texture);

@@ -45,10 +45,10 @@ bool IsIntegerInput(GLenum type) {
     }
 }
 
-// Turns the picture over at the end of a vertex shader. Together with the clip origin that SetTargets chooses it
-// puts the top row first in textures, and on an edge through a pixel's centre it leaves the upper pixel inside:
-// with the clip origin alone that would be the lower one, and sprites at half a pixel would show a row of their
-// neighbours on the texture page.
+// Turns the picture over at the end of a vertex shader. Together with the clip origin that SetTargets chooses
+// it puts the top row first in textures, and on an edge through a pixel's centre it leaves the upper pixel
+// inside: with the clip origin alone that would be the lower one, and sprites at half a pixel would show a
+// row of their neighbours on the texture page.
 std::string TurnOver(const std::string& source) {
     size_t versionEnd = source.rfind("#version", 0) == 0 ? source.find('\n') + 1 : 0;
     return source.substr(0, versionEnd) + "#define main gpu_main\n#line 2\n" + source.substr(versionEnd) +

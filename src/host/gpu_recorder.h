@@ -46,7 +46,8 @@ class GpuRecorder final : public GpuDevice {
     int largestTexture = 16384;
     std::vector<int> sampleCounts = {2, 4, 8};
     bool refuseToOpen = false;
-    std::function<bool()> onVerticalBlank; // answers in the screen's place; without it there is nothing to wait for
+    std::function<bool()>
+        onVerticalBlank; // answers in the screen's place; without it there is nothing to wait for
 
     // The next Present answers `lost`; until the device is opened again everything that can fail does.
     void LoseDevice() { losing = true; }

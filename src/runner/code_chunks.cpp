@@ -1,6 +1,5 @@
 #include "runner/code_chunks.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "host/process.h"
@@ -171,7 +170,7 @@ bool VARI_Load(ByteReader chunk, const ByteReader& file) {
     }
     GameCode.globalVariableCount = chunk.ReadInt32();
     if (const int32_t count = chunk.ReadInt32()) GameCode.structSlotCount = count;
-    GameCode.maxLocalCount = std::max(chunk.ReadInt32(), 1);
+    GameCode.maxLocalCount = chunk.ReadInt32();
     while (chunk.Remaining() >= 20) {
         const uint32_t name = chunk.ReadUInt32();
         if (name == 0) break;

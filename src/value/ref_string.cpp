@@ -127,9 +127,7 @@ bool RefString_CanHold(int64_t length) {
 char* String_Duplicate(const char* text) {
     if (!text) return nullptr;
     size_t size = strlen(text) + 1;
-    auto* copy = static_cast<char*>(MemoryManager_Alloc(size, false));
-    if (copy) memcpy(copy, text, size);
-    return copy;
+    return static_cast<char*>(memcpy(Code_Alloc(static_cast<int>(size)), text, size));
 }
 
 void* Code_Alloc(int size) { return MemoryManager_Alloc(size, false); }

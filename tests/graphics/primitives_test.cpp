@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "script/errors.h"
 #include "support/drawing_test.h"
 
 namespace {
@@ -55,6 +56,76 @@ TEST_F(PictureDrawing, EveryPrimitive) {
         GR_Draw_PrimitiveEnd();
     }
     EXPECT_TRUE(MatchesStored(TakePicture(), "primitives"));
+}
+
+TEST_F(RecordedDrawing, CornersFollowTheirRules) {
+    struct Case {
+        float x1, y1, x2, y2;
+        float left, top, right, bottom;
+    };
+    for (const Case& test : {Case{10, 20, 30, 40, 10, 20, 31.01f, 41.01f},
+                             {30, 40, 10, 20, 11, 21, 30.01f, 40.01f},
+                             {10.5f, 20, 30.5f, 40.2f, 10.5f, 20, 31.5f, 41.2f}}) {
+        GR_Draw_Rectangle(test.x1, test.y1, test.x2, test.y2, false);
+        auto vertices = TakeDraws().at(0).As<TexturedVertex>();
+        EXPECT_FLOAT_EQ(vertices[0].x, test.left);
+        EXPECT_FLOAT_EQ(vertices[0].y, test.top);
+        EXPECT_FLOAT_EQ(vertices[2].x, test.right);
+        EXPECT_FLOAT_EQ(vertices[2].y, test.bottom);
+    }
+    GR_Draw_Line(1, 2, 3, 4);
+    auto line = TakeDraws().at(0).As<ColourVertex>();
+    EXPECT_EQ(line[0].x, 2);
+    EXPECT_EQ(line[1].y, 5);
+    GR_Draw_LineWidth(5, 5, 5, 5, 3);
+    GR_Draw_LineWidthColour(5, 5, 5, 5, 3, 0, 0);
+    GR_Draw_Arrow(5, 5, 5, 5, 3);
+    EXPECT_TRUE(TakeDraws().empty()) << "lines without a length";
+
+    GR_Draw_Circle(50, 50, 10, false);
+    auto circle = TakeDraws().at(0);
+    EXPECT_EQ(circle.vertexCount, 3 * 24);
+    EXPECT_EQ(circle.As<ColourVertex>()[0].x, 51);
+    for (auto [wanted, given] : {std::pair(5, 4), {66, 64}, {30, 28}, {0, 4}, {24, 24}}) {
+        GR_Draw_SetCirclePrecision(wanted);
+        EXPECT_EQ(GR_Draw_GetCirclePrecision(), given);
+    }
+}
+
+TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
+    EXPECT_THROW(GR_Draw_PrimitiveBegin(triangleList, 500), WZZVLException);
+    EXPECT_THROW(GR_Draw_PrimitiveBegin(triangleList, 0x7FFF12345678), WZZVLException);
+    GR_Draw_PrimitiveBegin(triangleList, GameDisplay.whiteTexture);
+    GR_Draw_VertexTexture(1, 2, 0.5f, 0.25f);
+    GR_Draw_Vertex(3, 4);
+    GR_Draw_PrimitiveEnd(); // no triangle yet
+    EXPECT_TRUE(TakeDraws().empty());
+    for (int i = 2; i < 1100; i++)
+        GR_Draw_Vertex(5, 6);
+    GR_Draw_PrimitiveEnd();
+    auto draws = TakeDraws();
+    EXPECT_EQ(draws.at(0).vertexCount, 1001);
+    EXPECT_EQ(draws[0].As<TexturedVertex>()[0].v, 0.25f);
+}
+
+TEST(Colours, KeepAlphaApartAndConvert) {
+    GR_Draw_SetColourWord(0xFFFFFFFF);
+    GR_Draw_SetAlpha(0.5f);
+    GR_Draw_SetColour(0x0000FF);
+    EXPECT_EQ(GR_Draw_GetColour(), 0x7F0000FFu);
+    GR_Draw_SetAlpha(2);
+    EXPECT_EQ(GR_Draw_GetColour(), 0xFF0000FFu);
+
+    EXPECT_EQ(Colour_Merge(0x000000, 0xFF8001, 0.5f), 0x804000u); // halves go to the even number
+    for (uint32_t colour : {0x0000FFu, 0x00FF00u, 0xFF0000u, 0x808080u, 0x3366CCu, 0xCC6633u, 0xFF00FFu, 0u})
+        EXPECT_EQ(Colour_HSVToRGB(Colour_ToHSV(colour)), colour);
+    EXPECT_EQ(Colour_ToHSV(0xFF0000).hue, 170);
+
+    CornerIdsEnabled = true;
+    EXPECT_THAT(GR_GetCornerColours(0xFFFFFF, 1),
+                testing::ElementsAre(0xFFFEFFFE, 0xFFFEFFFF, 0xFFFFFFFE, 0xFFFFFFFF));
+    CornerIdsEnabled = false;
+    EXPECT_THAT(GR_GetCornerColours(0x123456, 0.5f), testing::Each(0x7F123456));
 }
 
 } // namespace

@@ -103,7 +103,7 @@ class Painter {
 
   private:
     GpuShader Compile(GpuStage stage, std::string& problem) {
-        return device.CreateShader(stage, Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, stage),
+        return device.CreateShader(stage, Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, stage, true),
                                    &problem);
     }
     void SetConstants(GpuStage stage, int slot, const void* data, size_t size) {
@@ -360,7 +360,7 @@ TEST_F(GpuDrawing, DrawsIntoSeveralTargetsAtOnce) {
     std::string source =
         "#version 450 core\nlayout(location = 0) out vec4 first;\nlayout(location = 1) out vec4 second;"
         "\nvoid main() { first = vec4(1, 0, 0, 1); second = vec4(0, 1, 0, 1); }\n";
-    std::string vertexSource = Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, GpuStage::vertex);
+    std::string vertexSource = Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, GpuStage::vertex, false);
     painter.program = device->CreateProgram(device->CreateShader(GpuStage::vertex, vertexSource),
                                             device->CreateShader(GpuStage::pixel, source));
     GpuTexture first = painter.MakeTarget(), second = painter.MakeTarget();
@@ -373,8 +373,9 @@ TEST_F(GpuDrawing, DrawsIntoSeveralTargetsAtOnce) {
 
 TEST_F(GpuDrawing, TellsWhyAShaderFailsAndRefusesWhatCannotWork) {
     std::string problem;
-    EXPECT_EQ(device->CreateShader(GpuStage::pixel, "#version 450 core\nvoid main() { nonsense(); }", &problem),
-              GpuShader::none);
+    EXPECT_EQ(
+        device->CreateShader(GpuStage::pixel, "#version 450 core\nvoid main() { nonsense(); }", &problem),
+        GpuShader::none);
     EXPECT_THAT(problem, testing::HasSubstr("nonsense"));
     Painter painter(*device);
     const GpuInputElement positionOnly[] = {{"POSITION", 0, GpuElementType::float3, 0}};

@@ -1,0 +1,5 @@
+#include "host/upcalls.h"
+
+#include <cstdio>
+
+void Host_Log(const char* text) { std::fputs(text, stdout); }
