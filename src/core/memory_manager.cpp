@@ -164,10 +164,14 @@ class PoolSet {
     // Owner only: the pool that a block came from, or null.
     CBucket* Search(const void* block) const {
         const uintptr_t address = reinterpret_cast<uintptr_t>(block);
-        const PageRange* after = std::upper_bound(
-            ranges, ranges + rangeCount, address,
-            [](uintptr_t wanted, const PageRange& candidate) { return wanted < candidate.first; });
-        return after != ranges && address <= after[-1].last ? after[-1].pool : nullptr;
+        // A binary search without jumps that the processor would have to guess.
+        const PageRange* range = ranges;
+        for (int count = rangeCount; count > 1;) {
+            const int half = count / 2;
+            range += range[half].first <= address ? half : 0;
+            count -= half;
+        }
+        return rangeCount && range->first <= address && address <= range->last ? range->pool : nullptr;
     }
     // The same for any thread.
     CBucket* Find(const void* block) const;

@@ -20,8 +20,8 @@ void* MemoryManager_AllocRaw(size_t size, bool zero = true);
 void* MemoryManager_AllocAligned(size_t size, size_t alignment, bool zero = true);
 void MemoryManager_Free(void* block); // null is fine; what the manager did not hand out goes to the C library
 
-// Growth is zero-filled. The block moves unless its size stays the same. Null, with the old block intact,
-// when memory has run out. Blocks of MemoryManager_AllocAligned cannot be resized.
+// Growth is zero-filled. The block may move. Null, with the old block intact, when memory has run out. Blocks
+// of MemoryManager_AllocAligned cannot be resized.
 void* MemoryManager_Realloc(void* block, size_t size);
 
 // For extension packages, which get it as a plain function.

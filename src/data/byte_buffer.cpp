@@ -200,10 +200,10 @@ int IBuffer::WriteBlock(const void* source, int64_t elementSize, int64_t element
     return static_cast<int>(count);
 }
 
-char* IBuffer::ReadString() {
+OwnedText IBuffer::ReadString() {
     ScopedValue text;
     Read(buffer_string, text);
-    return text.kind == VALUE_STRING ? String_Duplicate(RValue_GetText(text)) : nullptr;
+    return OwnedText(text.kind == VALUE_STRING ? String_Duplicate(RValue_GetText(text)) : nullptr);
 }
 
 int IBuffer::WriteString(const char* text) {

@@ -66,7 +66,7 @@ class IBuffer : public EngineObject {
     // Plain bytes, never aligned. Answer how many bytes were moved.
     int ReadBlock(void* destination, int64_t elementSize, int64_t elementCount);
     int WriteBlock(const void* source, int64_t elementSize, int64_t elementCount);
-    char* ReadString(); // a new copy that the caller frees, or null
+    OwnedText ReadString(); // null when there is none
     int WriteString(const char* text);
 
     // Answers the new used size. When there is no memory for it, everything stays as it was.

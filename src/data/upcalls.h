@@ -1,8 +1,12 @@
 // What the data structures and buffers expect of the floors above.
 #pragma once
 
+#include <cstdint>
+
+struct TPageEntry;
+
 // --- graphics: textures
 // -----------------------------------------------------------------------------------------
 
-// Whether a pointer that game code kept is the address of a texture-page entry of the running game.
-bool Texture_IsPageEntry(const void* address);
+// Null unless the number is the address of a texture-page entry that exists.
+const TPageEntry* TexturePage_FindEntry(int64_t handle);

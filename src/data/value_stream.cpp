@@ -61,9 +61,8 @@ bool Write(const RValue& value, IBuffer& buffer, OpenArrays& open) {
 // Addresses mean nothing in another run. Texture ids and the invalid pointer are small numbers.
 void* SafePointer(int64_t number) {
     constexpr int64_t LARGEST_ID = 0xFFFF;
-    auto* pointer = reinterpret_cast<void*>(number);
-    bool isSafe = (number >= -1 && number <= LARGEST_ID) || Texture_IsPageEntry(pointer);
-    return isSafe ? pointer : nullptr;
+    const bool isSafe = (number >= -1 && number <= LARGEST_ID) || TexturePage_FindEntry(number);
+    return isSafe ? reinterpret_cast<void*>(number) : nullptr;
 }
 
 bool Read(RValue& value, IBuffer& buffer, size_t depth);

@@ -6,3 +6,5 @@
 BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
 BuiltinTable Matrix_Builtins();
 BuiltinTable Light_Builtins();
+BuiltinTable Texture_Builtins(); // texture_*, texturegroup_*
+BuiltinTable Surface_Builtins(); // surface_*, draw_surface*

@@ -3,8 +3,10 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "graphics/matrices.h"
+#include "graphics/view.h"
 
 class TextureD3D;
 
@@ -23,6 +25,26 @@ bool Room_ViewShowsRoom(int view); // of the current room: visible, and not into
 // view is brought up to date first.
 bool Camera_GetViewProjection(int camera, Matrix& out);
 bool Camera_GetInverseViewProjection(int camera, Matrix& out);
+
+// The active camera, which surfaces put aside while something else is drawn into.
+struct CameraView {
+    ViewRectangle rectangle;
+    Matrix view = IdentityMatrix, projection = IdentityMatrix;
+    bool flat = true; // a plain 2D camera
+};
+bool Camera_GetActiveView(CameraView& out); // false when no camera is active
+// Points the active camera at a rectangle, with matrices of its own where these are given, and applies it.
+// False when no camera is active.
+bool Camera_SetActiveView(const ViewRectangle& rectangle, const Matrix* view, const Matrix* projection);
+// Makes the default camera the active one, with this view.
+void GR_SetDefaultCamera(float x, float y, float width, float height, float angle);
+void Draw_RestoreGuiView(); // viewport, view and cull rectangle for drawing over the finished picture
+
+// --- skeleton
+// -------------------------------------------------------------------------------------------------
+
+// The textures of a sprite's skeleton, page by page; none for any other sprite.
+std::vector<int> Skeleton_GetPageTextures(int sprite);
 
 // --- input
 // ----------------------------------------------------------------------------------------------------

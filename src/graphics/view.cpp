@@ -14,6 +14,7 @@ float GR_Depth = 0;
 CullRectangle ViewCull, WorldCull;
 bool CullStale = true;
 bool CullingDisabled = false;
+bool InGuiPass = false;
 ApplicationSurfaceState ApplicationSurface;
 PortScale ViewPortScale;
 

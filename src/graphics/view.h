@@ -36,6 +36,9 @@ void GR_SetCullRect(float x, float y, float width, float height, float angle);
 void GR_InvalidateCullRect();
 void GR_UpdateCullRect();
 
+// True while game code draws over the finished picture, in units of the window.
+extern bool InGuiPass;
+
 // --- the application surface ---
 constexpr int NoApplicationSurface = int(0xFEEEDEAD);
 

@@ -204,6 +204,16 @@ void Take(const SDL_Event& from) {
     }
 }
 
+// Asking the display takes microseconds, and a script in a long loop polls ten thousands of times a second:
+// once in a millisecond is enough, unless something is ready.
+bool IsTimeToAsk() {
+    static Uint64 asked = 0;
+    const Uint64 now = SDL_GetTicks64();
+    if (now == asked && !SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT)) return false;
+    asked = now;
+    return true;
+}
+
 // The key state belongs to the event that is being handed out, not to what has arrived since.
 void FollowKeys(const HostEvent& event) {
     const bool down = event.kind == HostEventKind::keyDown;
@@ -222,7 +232,6 @@ void Events_Take() {
     SDL_Event event;
     while (SDL_PollEvent(&event))
         Take(event);
-    EndSizing();
 }
 
 void Events_ForgetWindow(HostWindow* window) {
@@ -242,7 +251,8 @@ OpenDialogMark::~OpenDialogMark() {
 
 bool Host_PollEvent(HostEvent& event) {
     if (!Host_IsMainThread()) return false;
-    if (waiting.empty()) Events_Take();
+    if (waiting.empty() && IsTimeToAsk()) Events_Take();
+    if (waiting.empty()) EndSizing();
     if (waiting.empty() && quitPosted.exchange(false)) Add(HostEventKind::quit, nullptr);
     if (waiting.empty()) return false;
     event = waiting.front();
@@ -259,6 +269,10 @@ bool Host_IsKeyDown(int key) { return key >= 0 && key < 256 && keysDown[key]; }
 
 bool Host_IsKeyDownNow(int key) {
     SDL_PumpEvents();
+    // The mouse buttons have key numbers too: left, right, then the middle one and those at the side.
+    constexpr Uint32 buttons[] = {
+        0, SDL_BUTTON_LMASK, SDL_BUTTON_RMASK, 0, SDL_BUTTON_MMASK, SDL_BUTTON_X1MASK, SDL_BUTTON_X2MASK};
+    if (key > 0 && key < int(std::size(buttons))) return SDL_GetMouseState(nullptr, nullptr) & buttons[key];
     int count = 0;
     const Uint8* places = SDL_GetKeyboardState(&count);
     for (int scancode = 0; scancode < count; ++scancode) {

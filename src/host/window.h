@@ -41,8 +41,8 @@ struct HostWindowStyle {
 
 struct HostWindowDescription {
     std::string caption;
-    HostPoint position;
-    HostSize size;
+    HostPoint position; // of the frame, since nobody knows its size yet
+    HostSize size;      // of the client area
     HostWindowStyle style;
 };
 

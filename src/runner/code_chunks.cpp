@@ -1,5 +1,6 @@
 #include "runner/code_chunks.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "host/process.h"
@@ -170,7 +171,7 @@ bool VARI_Load(ByteReader chunk, const ByteReader& file) {
     }
     GameCode.globalVariableCount = chunk.ReadInt32();
     if (const int32_t count = chunk.ReadInt32()) GameCode.structSlotCount = count;
-    GameCode.maxLocalCount = chunk.ReadInt32();
+    GameCode.maxLocalCount = std::max(chunk.ReadInt32(), 1);
     while (chunk.Remaining() >= 20) {
         const uint32_t name = chunk.ReadUInt32();
         if (name == 0) break;

@@ -8,11 +8,7 @@
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
-        Intrinsic_Builtins(),
-        Script_Builtins(),
-        Callstack_Builtins(),
-        GpuState_Builtins(),
-        Matrix_Builtins(),
-        Light_Builtins(),
+        Intrinsic_Builtins(), Script_Builtins(), Callstack_Builtins(),
+        GpuState_Builtins(),  Matrix_Builtins(), Light_Builtins(),
     };
 }

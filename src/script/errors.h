@@ -48,8 +48,8 @@ class ErrorSuppression {
 // The exception that script code is dealing with.
 struct ExceptionState {
     RValue value = RValue::Undefined();
-    bool thrown = false;    // from the throw to the end of the catch block
-    bool unwinding = false; // a handler was chosen, and everything in between must return
+    bool thrown = false;                // from the throw to the end of the catch block
+    bool unwinding = false;             // a handler was chosen, and everything in between must return
     VMExecFrame* resumeFrame = nullptr; // the run of the interpreter that the handler belongs to
 };
 extern ExceptionState ExceptionInFlight;

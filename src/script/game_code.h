@@ -33,7 +33,7 @@ struct GameCodeTables {
     std::vector<CodeLocalNames> localNames;
     int globalVariableCount = 1;
     int structSlotCount = 2; // of new structs; a struct without slots has no variables at all
-    int maxLocalCount = 0;   // the slot count of "Locals" objects
+    int maxLocalCount = 1;   // the slot count of "Locals" objects
 
     // From the debug information; empty without it.
     std::vector<const char*> sources;                 // by code index, may hold null

@@ -95,7 +95,8 @@ bool Debug_IsConnected();
 bool Debug_IsEvaluating();
 // Shows the text in the debugger and returns once the game may go on.
 void Debug_ShowError(const std::string& text);
-// "-waitfordebugger": returns once a debugger is connected, or at once when none was asked for.
+// Returns at once unless the game was started to wait for a debugger. Then says "Waiting for debugger to
+// connect...\n" and returns when there is one.
 void Debug_WaitForConnection();
 
 // --- runner: the running game

@@ -33,8 +33,8 @@ extern bool Variable_NoInstance;
 // Above 0 while a rollback session runs code that must not change the instances it manages.
 extern int VariableWriteGuard;
 
-// Set by debug_event("VMBadRefsIgnore"): what is reached through something that is no object reads as undefined
-// instead of being an error.
+// Set by debug_event("VMBadRefsIgnore"): what is reached through something that is no object reads as
+// undefined instead of being an error.
 extern bool BadReferencesIgnored;
 
 // --- names and ids ---

@@ -34,12 +34,6 @@ WZObjectBase* Property_Create(WZObjectBase* target, CompiledRoutine getter, Comp
     return accessor;
 }
 
-WZObjectBase* RValue_GetAccessor(const RValue& value) {
-    bool isAccessor =
-        value.kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_ACCESSOR;
-    return isAccessor ? value.object : nullptr;
-}
-
 bool Property_Get(WZObjectBase* accessor, WZObjectBase* self, int index, RValue& result) {
     CompiledRoutine getter = Routine(accessor, GETTER);
     if (!getter) {

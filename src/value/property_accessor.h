@@ -15,9 +15,6 @@ using CompiledRoutine = void (*)(CInstance* self, CInstance* other, RValue& resu
 // the property is read-only.
 WZObjectBase* Property_Create(WZObjectBase* target, CompiledRoutine getter, CompiledRoutine setter);
 
-// The accessor that the value holds, or null.
-WZObjectBase* RValue_GetAccessor(const RValue& value);
-
 // False when the property could not be read or written, which was reported.
 bool Property_Get(WZObjectBase* accessor, WZObjectBase* self, int index, RValue& result);
 bool Property_Set(WZObjectBase* accessor, WZObjectBase* self, int index, const RValue& value);

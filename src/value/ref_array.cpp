@@ -65,17 +65,9 @@ bool RefDynamicArrayOfRValue::SetLength(int64_t newLength) {
     return true;
 }
 
-void RefDynamicArrayOfRValue::Push(const RValue& item) {
+void RefDynamicArrayOfRValue::PushSlowly(const RValue& item) {
     RValue copy = item; // growing may move the item, if it is one of this array's
-    if (length == capacity) {
-        if (!SetLength(int64_t(length) + 1)) return;
-    } else {
-        ++length;
-    }
-    if (!RValue_HoldsReference(copy)) {
-        RValue_CopyConstruct(items[length - 1], copy);
-        return;
-    }
+    if (!SetLength(int64_t(length) + 1)) return;
     OwnerScope owner(this);
     RValue_CopyConstruct(items[length - 1], copy);
 }
@@ -283,8 +275,14 @@ void Array_SetElement(RValue& value, const RValue& source, WZObjectBase* self, i
         ReportBadIndex(array, index);
         return;
     }
+    RValue& element = array->items[index];
+    if (!RValue_HoldsReference(item) &&
+        element.kind != VALUE_OBJECT) { // nothing for the collector or an accessor
+        RValue_Assign(element, item);
+        return;
+    }
     OwnerScope owner(array);
-    RValue_StoreWithAccessor(array->items[index], item, self, index);
+    RValue_StoreWithAccessor(element, item, self, index);
 }
 
 void RValue_StoreWithAccessor(RValue& target, const RValue& source, WZObjectBase* self, int index) {

@@ -16,7 +16,13 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     void AddRef() { ++refCount; }
     void Release() { --refCount; }
     void SetOwnerIfNone();
-    void Push(const RValue& item);
+    void Push(const RValue& item) {
+        if (length < capacity && !RValue_HoldsReference(item)) {
+            RValue_CopyConstruct(items[length++], item);
+        } else {
+            PushSlowly(item);
+        }
+    }
 
     // New elements are the real 0, dropped ones are released. False, with nothing changed, when there is no
     // memory for them. Moves the elements: keep no pointer to one across it.
@@ -33,6 +39,7 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     int32_t length = 0; // changed by SetLength alone
 
   private:
+    void PushSlowly(const RValue& item);
     bool SetCapacity(int64_t capacity);
 
     int32_t capacity = 0;

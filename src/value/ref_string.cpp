@@ -127,7 +127,9 @@ bool RefString_CanHold(int64_t length) {
 char* String_Duplicate(const char* text) {
     if (!text) return nullptr;
     size_t size = strlen(text) + 1;
-    return static_cast<char*>(memcpy(Code_Alloc(static_cast<int>(size)), text, size));
+    auto* copy = static_cast<char*>(MemoryManager_Alloc(size, false));
+    if (copy) memcpy(copy, text, size);
+    return copy;
 }
 
 void* Code_Alloc(int size) { return MemoryManager_Alloc(size, false); }

@@ -76,7 +76,7 @@ struct RValue {
     static RValue Array(RefDynamicArrayOfRValue* array) { return {{.array = array}, 0, VALUE_ARRAY}; }
     static RValue Object(WZObjectBase* object) { return {{.object = object}, 0, VALUE_OBJECT}; }
 
-    // The arithmetic of compiled game code, in place. See text_form.cpp for the kinds each one takes.
+    // The arithmetic of compiled game code, in place. See operators.cpp for the kinds each one takes.
     RValue& operator+=(const RValue& right);
     RValue& operator+=(double number);
     RValue& operator-=(const RValue& right);

@@ -248,6 +248,13 @@ inline CScriptRef* RValue_GetMethod(const RValue& value) {
                : nullptr;
 }
 
+// Null when the value holds no property accessor.
+inline WZObjectBase* RValue_GetAccessor(const RValue& value) {
+    return value.kind == VALUE_OBJECT && value.object && value.object->objectKind == OBJECT_ACCESSOR
+               ? value.object
+               : nullptr;
+}
+
 // Points to an object without keeping it alive. Game code reads the object through the member "ref".
 class CWeakRef : public WZObjectBase {
   public:

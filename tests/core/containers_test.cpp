@@ -101,6 +101,10 @@ TEST(RobinHoodMap, TellsTheOwnerOfValuesThatGo) {
     map.Clear();
     EXPECT_EQ(letGo.size(), 40u);
     EXPECT_EQ(map.Count(), 0);
+    map.Insert(1, 12);
+    map.Shrink(8);
+    EXPECT_EQ(map.Capacity(), 8);
+    EXPECT_EQ(letGo.back(), 12);
 }
 
 TEST(HashTable, KeepsBucketsInTheOrderOfInsertion) {

@@ -10,10 +10,6 @@
 
 #include <gtest/gtest.h>
 
-#include "core/upcalls.h"
-
-__attribute__((weak)) int64_t VarSlotPool_FreeBytes() { return 0; }
-
 namespace {
 
 #ifdef ZORVANE_BLOCK_POOLS
@@ -172,6 +168,22 @@ TEST_F(MemoryManager, ReportsWhatCannotBeHad) {
     EXPECT_EQ(MemoryManager_AllocRaw(SIZE_MAX), nullptr);
     MemoryManager_SetOutOfMemoryHandler(nullptr);
     EXPECT_THROW(EngineObject::operator new(SIZE_MAX), std::bad_alloc);
+}
+
+TEST_F(MemoryManager, TellsHowMuchIsInUse) {
+    if (!POOLS) GTEST_SKIP() << "the sanitizers keep the heap to themselves";
+    auto used = [] {
+        int64_t value = 0;
+        MemoryManager_ReportTotal(
+            [](void* target, const char*, int64_t bytes) { *static_cast<int64_t*>(target) = bytes; }, &value);
+        return value;
+    };
+    constexpr int64_t MEGABYTE = 1 << 20;
+    const int64_t before = used();
+    void* large = MemoryManager_Alloc(5 * MEGABYTE);
+    MemoryManager_Free(MemoryManager_Alloc(16384)); // its page lies ready for others and is not in use
+    EXPECT_NEAR(static_cast<double>(used() - before), 5.0 * MEGABYTE, 0.1 * MEGABYTE);
+    MemoryManager_Free(large);
 }
 
 TEST_F(MemoryManager, APoolOfItsOwnerKnowsItsBlocks) {

@@ -8,9 +8,6 @@
 
 #include "core/ring_buffer.h"
 #include "core/timing.h"
-#include "core/upcalls.h"
-
-__attribute__((weak)) void Runner_ProcessMessages() {}
 
 namespace {
 

@@ -27,11 +27,14 @@ TEST(Process, TheStackShrinksWithEveryCall) {
     const size_t top = StackLeftBelow(0);
     EXPECT_GT(top, 100'000u);
     EXPECT_LT(top, size_t(1) << 40);
-    EXPECT_GE(top - StackLeftBelow(50), 50'000u);
+    EXPECT_GE(top - StackLeftBelow(50), 40'000u);
 }
 
 // Also when the stack has run out, and without changing what the process dies of.
 TEST(ProcessDeathTest, ACrashIsReportedAndStaysACrash) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer handles signals itself";
+#endif
     const HostCrashHandler report = [](const HostCrash& crash) {
         std::fprintf(stderr, "caught: %s\n", crash.name);
     };

@@ -89,8 +89,8 @@ template<class Number> auto Pair(Number& first, Number& second) {
         Value(second)(line);
     };
 }
-auto Colour(uint32_t& colour) {
-    return [&](Line& line) { colour = line.Colour(); };
+auto OpaqueColour(uint32_t& colour) {
+    return [&](Line& line) { colour = line.Colour() & 0xFFFFFF; };
 }
 
 auto Speed(float& speed, bool& perGameFrame) {
@@ -202,7 +202,7 @@ void DescriptionReader::BeginOptions() {
         {"inclusive-boxes", Value(options.inclusiveBoxes)},
         {"file-sandbox-off", Value(options.fileSandboxOff)},
         {"copy-on-write-arrays", Value(options.copyOnWriteArrays)},
-        {"window-colour", Colour(options.windowColour)},
+        {"window-colour", OpaqueColour(options.windowColour)},
         {"constant",
          [&options](Line& line) {
              const std::string name = line.Word();
@@ -390,7 +390,7 @@ void DescriptionReader::BeginRoom(Room& room) {
         {"speed", Value(room.speed)},
         {"caption", Text(room.caption)},
         {"persistent", Value(room.persistent)},
-        {"colour", Colour(room.colour)},
+        {"colour", OpaqueColour(room.colour)},
         {"show-colour", Value(room.showColour)},
         {"clear-views", Value(room.clearsViews)},
         {"clear-display", Value(room.clearsDisplay)},

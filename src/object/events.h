@@ -1,0 +1,158 @@
+// Events: how the engine runs a game's code. An event has a type and a number; the object of an instance
+// answers it with code of its own or of an ancestor. Whoever wants an event to happen calls one of the
+// routines here, never the code itself: they keep what event_type and its like tell, and hold events back
+// while the game is on its way to another room.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "object/instance.h"
+#include "object/objects.h"
+
+enum EventType {
+    EVENT_CREATE = 0,
+    EVENT_DESTROY = 1,
+    EVENT_ALARM = 2,
+    EVENT_STEP = 3,      // a StepEvent
+    EVENT_COLLISION = 4, // the other instance's object
+    EVENT_KEYBOARD = 5,  // a key code; 0 stands for no key, 1 for any
+    EVENT_MOUSE = 6,
+    EVENT_OTHER = 7, // an OtherEvent
+    EVENT_DRAW = 8,  // a DrawEvent
+    EVENT_KEY_PRESS = 9,
+    EVENT_KEY_RELEASE = 10,
+    EVENT_CLEAN_UP = 12,
+    EVENT_GESTURE = 13,
+    EVENT_PRE_CREATE = 14,
+    EVENT_TIMELINE = 100000, // only while a moment of a timeline runs
+};
+constexpr int EVENT_TYPES = 15;
+
+enum StepEvent { STEP_NORMAL = 0, STEP_BEGIN = 1, STEP_END = 2 };
+
+enum OtherEvent {
+    OTHER_OUTSIDE_ROOM = 0,
+    OTHER_INTERSECT_BOUNDARY = 1,
+    OTHER_GAME_START = 2,
+    OTHER_GAME_END = 3,
+    OTHER_ROOM_START = 4,
+    OTHER_ROOM_END = 5,
+    OTHER_NO_MORE_LIVES = 6,
+    OTHER_ANIMATION_END = 7,
+    OTHER_END_OF_PATH = 8,
+    OTHER_NO_MORE_HEALTH = 9,
+    OTHER_USER_0 = 10, // to 25
+    OTHER_CLOSE_BUTTON = 30,
+    OTHER_OUTSIDE_VIEW_0 = 40, // to 47
+    OTHER_BOUNDARY_VIEW_0 = 50,
+    OTHER_ANIMATION_UPDATE = 58,
+    OTHER_ANIMATION_EVENT = 59,
+    OTHER_ASYNC_FIRST = 60, // asynchronous events
+    OTHER_ASYNC_LAST = 75,
+    OTHER_BROADCAST_MESSAGE = 76,
+};
+
+enum DrawEvent {
+    DRAW_NORMAL = 0,
+    DRAW_GUI = 64,
+    DRAW_WINDOW_RESIZE = 65,
+    DRAW_BEGIN = 72,
+    DRAW_END = 73,
+    DRAW_GUI_BEGIN = 74,
+    DRAW_GUI_END = 75,
+    DRAW_PRE = 76,
+    DRAW_POST = 77,
+};
+
+// --- what is running, as game code can read it ---
+extern int32_t EventObject; // the object that defined the event; event_inherited climbs from there
+extern int32_t EventTypeCurrent;
+extern int32_t EventNumber;
+extern int32_t EventDepth;   // events within events
+extern bool RelativeFlag;    // argument_relative
+extern int32_t EventDataMap; // the map behind event_data while an event brings one, else -1
+
+// Sets the first three for a scope.
+class EventScope {
+  public:
+    EventScope(int32_t object, int32_t type, int32_t number)
+        : object(EventObject), type(EventTypeCurrent), number(EventNumber) {
+        EventObject = object;
+        EventTypeCurrent = type;
+        EventNumber = number;
+    }
+    ~EventScope() {
+        EventObject = object;
+        EventTypeCurrent = type;
+        EventNumber = number;
+    }
+    EventScope(const EventScope&) = delete;
+    EventScope& operator=(const EventScope&) = delete;
+
+  private:
+    const int32_t object, type, number;
+};
+
+// --- one event on one instance ---
+
+// An event of any object, run with these as self and other. Leaves runtime errors to the caller. No event
+// starts while an exception is on its way to a handler.
+void PerformEvent(CInstance* self, CInstance* other, int32_t objectIndex, int type, int subtype);
+// The same with no regard to rooms: asynchronous events come also while there is none.
+void PerformEventDirect(CInstance* self, CInstance* other, int32_t objectIndex, int type, int subtype);
+// The event of self's own object, as the engine asks for it: nobody above could deal with an error, so it is
+// reported at once. Null does nothing.
+void Instance_PerformEvent(CInstance* self, CInstance* other, int type, int subtype);
+// What the parent of the running event's object does on the event. Compiled games call it for
+// event_inherited.
+void PerformEventInherited(CInstance* self, CInstance* other);
+// The code of a timeline's moment.
+void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int moment);
+void ObjectEvent_Run(const ObjectEvent& event, CInstance* self, CInstance* other);
+
+// --- one event on many instances ---
+
+// For every instance of the room, whatever its object.
+void PerformEventAll(int type, int subtype);
+
+// The objects that answer an event, in ascending order. Kept for the types and numbers that a frame walks.
+const std::vector<int32_t>& ObjectEventLists_Get(int type, int subtype);
+void ObjectEventLists_Build(); // after any change of events or parents
+void ObjectEventLists_Free();
+
+// Counts the passes over instances. An instance that is made during a pass waits for the next one.
+extern int64_t EventPassCounter;
+
+// One pass: every stage of a frame takes a new one. Several events can share a pass, as the alarms do.
+class EventPass {
+  public:
+    EventPass() : number(EventPassCounter++) {}
+
+    bool Reaches(const CInstance& instance) const {
+        return instance.IsAlive() && instance.creationPass <= number;
+    }
+
+    // Calls `visit` with each instance that the pass reaches and whose object answers the event. Game code
+    // may change anything meanwhile, the lists included.
+    template<class Visit> void ForEach(int type, int subtype, Visit visit) const {
+        const std::vector<int32_t>& objects = ObjectEventLists_Get(type, subtype);
+        for (size_t position = 0; position < objects.size(); ++position) {
+            const CObject* object = Object_Get(objects[position]);
+            if (!object) continue;
+            ObjectWalk walk(*object);
+            while (CInstance* instance = walk.Next())
+                if (Reaches(*instance)) visit(instance);
+        }
+    }
+    // Runs the event, with each instance as self and other.
+    void Perform(int type, int subtype) const {
+        ForEach(type, subtype,
+                [=](CInstance* instance) { Instance_PerformEvent(instance, instance, type, subtype); });
+    }
+
+  private:
+    const int64_t number;
+};
+
+void HandleAlarm(); // the frame's alarm stage

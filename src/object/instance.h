@@ -1,0 +1,279 @@
+// An instance is one live copy of an object in a room: where it stands, how it moves and looks, and the
+// game's own variables. Rooms make them, events and motion act on them, and the collector frees them once a
+// room has let go of them. Change a value that other things hang on (position, sprite, scale ...) only
+// through its setter, which keeps the collision tree and the bounding box in step.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/linked_lists.h"
+#include "object/instance_list.h"
+#include "value/script_object.h"
+
+class CCode;
+class CObject;
+class CPhysicsObject;
+class CRoom;
+class CSkeletonInstance;
+struct RotatedBox;
+
+enum InstanceFlags : uint32_t {
+    INSTANCE_DESTROYED = 0x1, // leaves the room at the end of the stage
+    INSTANCE_DEACTIVATED = 0x2,
+    INSTANCE_CREATE_RAN = 0x4,
+    INSTANCE_BBOX_DIRTY = 0x8, // the bounding box must be computed before it is read
+    INSTANCE_VISIBLE = 0x10,
+    INSTANCE_SOLID = 0x20,
+    INSTANCE_PERSISTENT = 0x40,
+    INSTANCE_DESTROY_RAN = 0x80,   // the Destroy and Clean Up events
+    INSTANCE_CARRIED_OVER = 0x100, // came with the player into a new room, and needs no creation events
+    INSTANCE_PRECISE = 0x200,      // collides by its mask, not by its box; set with the bounding box
+    INSTANCE_ON_LAYER = 0x400,     // `layer` is the layer that it is on
+    INSTANCE_TIMELINE_RUNNING = 0x800,
+    INSTANCE_TIMELINE_LOOP = 0x1000,
+    INSTANCE_OUTSIDE_ROOM = 0x2000,
+    INSTANCE_SIMPLE_DRAW = 0x4000, // neither scaled nor rotated, coloured or translucent
+    INSTANCE_IN_COLLISION_TREE = 0x8000,
+    INSTANCE_SEQUENCE_CREATED = 0x10000,
+    INSTANCE_IN_SEQUENCE = 0x20000,
+    INSTANCE_OBJECT_CHANGED = 0x40000,      // is in ChangedObjectList
+    INSTANCE_IN_DEACTIVATED_LIST = 0x80000, // of its room, and in no list of its object
+    INSTANCE_DESTROY_PENDING = 0x100000,    // a rollback session will destroy it later
+    INSTANCE_MANAGED = 0x200000,            // a rollback session looks after it
+    INSTANCE_PENDING_RUNS_EVENT = 0x400000, // the later destroy runs the Destroy event
+
+    INSTANCE_DEAD = INSTANCE_DESTROYED | INSTANCE_DESTROY_PENDING,
+    INSTANCE_DEAD_OR_INACTIVE = INSTANCE_DEAD | INSTANCE_DEACTIVATED,
+};
+
+// What only instances need that follow a path or run a timeline.
+struct InstanceMotionState : EngineObject {
+    int32_t path_index = -1;
+    float path_position = 0; // 0 to 1
+    float path_positionprevious = 0;
+    float path_speed = 0;
+    float path_scale = 0;
+    float path_orientation = 0;
+    int32_t path_endaction = 0;
+    float pathOriginX = 0; // where the path's first point lies in the room
+    float pathOriginY = 0;
+
+    int32_t timeline_index = -1;
+    float timelinePositionPrevious = 0;
+    float timeline_position = 0;
+    float timeline_speed = 1;
+};
+
+// One of the lists in which an instance stands for its object or an ancestor of it.
+struct FamilyPlace {
+    SLinkedList<CInstance*>* list;
+    SLinkedList<CInstance*>::Node* node;
+};
+
+class CInstance : public WZObjectBase {
+  public:
+    // The room that it is made for enters it into its lists and into the table of ids.
+    CInstance(float x, float y, int32_t id, int32_t object_index, bool joinObjectLists);
+    ~CInstance() override;
+
+    bool Has(uint32_t anyOf) const { return instanceFlags & anyOf; }
+    void Set(uint32_t these, bool on = true) {
+        instanceFlags = on ? instanceFlags | these : instanceFlags & ~these;
+    }
+    // Neither destroyed nor deactivated: events, motion and collisions reach it.
+    bool IsAlive() const { return !Has(INSTANCE_DEAD_OR_INACTIVE); }
+
+    // --- what every pass over instances looks at ---
+    uint32_t instanceFlags = 0; // InstanceFlags
+    int32_t object_index;
+    CObject* object = nullptr; // null when object_index names none
+    int64_t creationPass;      // EventPassCounter when it was made: passes that began before leave it out
+    InstanceLink objectLink;   // among the instances of its object
+    InstanceLink roomLink;     // in the room's active or deactivated list
+    int32_t id;
+
+    // --- place and motion ---
+    float x, y;
+    float xprevious, yprevious; // before the last movement
+    float xstart, ystart;
+    float hspeed = 0, vspeed = 0;
+    float direction = 0; // degrees, 0 to 360
+    float speed = 0;
+    float friction = 0;
+    float gravity = 0;
+    float gravity_direction = 270;
+    std::unique_ptr<InstanceMotionState> motionState; // made when one of its values is first set
+
+    // --- looks ---
+    int32_t sprite_index = -1;
+    int32_t mask_index = -1; // -1: the sprite is the mask
+    float image_index = 0;
+    float image_speed = 1;
+    float image_xscale = 1, image_yscale = 1;
+    float image_angle = 0;
+    float image_alpha = 1;
+    uint32_t image_blend = 0xFFFFFF;
+    float knownFrameCount = -1; // of a skeleton sprite, when GetImageIndex last asked
+    float sequencePosition = 0; // the head, for sprites whose frames come from a sequence
+    float sequencePositionPrevious = 0;
+    float sequenceDirection = 1;
+    CSkeletonInstance* skeleton = nullptr; // owned
+
+    float depth = 0;
+    float sortedDepth = 0; // by which it was last put into the room's list
+    int32_t layer = -1;
+
+    // --- bounding box, good while INSTANCE_BBOX_DIRTY is not set ---
+    float bbox_left = 0, bbox_top = 0, bbox_right = 0, bbox_bottom = 0;
+
+    int32_t alarm[12]; // steps to go, -1 for off
+
+    // --- where others keep notes about it ---
+    int32_t lastCollisionPass = -1;
+    uint16_t m_nMouseOver = 0;           // input: whether the pointer was over it
+    InstanceLink collisionCandidateLink; // collision: to be looked at in the next collision pass
+    InstanceLink treeUpdateLink;         // collision: its entry in the tree is out of date
+    InstanceLink changedObjectLink;      // the lists at the end of this header
+    InstanceLink activationLink;
+    InstanceLink depthLink;
+    std::vector<FamilyPlace> familyPlaces;   // in the lists of its object and all ancestors
+    CObject* previousObject = nullptr;       // whose lists hold it after a change of object
+    CPhysicsObject* physicsObject = nullptr; // owned
+    WZObjectBase* ownerSequence = nullptr;   // the sequence instance that made it
+    CCode* creationCode = nullptr;           // of its place in the room; not owned
+    CCode* preCreationCode = nullptr;
+    int64_t destroyFrame = -1; // when a rollback session was asked to destroy it
+
+    // --- the object ---
+    void SetObject(int32_t index, bool joinObjectLists);
+    // Keeps the place in the old object's lists until the end of the stage, so that walks over them go on.
+    void ChangeObjectDeferred(int32_t index);
+    // With its events. A runtime error when the object does not exist.
+    void ChangeObject(int32_t index, bool performEvents);
+    void CopyFrom(const CInstance& source, bool joinObjectLists);
+
+    // --- life ---
+    // With its events. The room removes it at the end of the stage.
+    void Destroy();
+    void Activate();
+    void Deactivate();
+    void SetDeactivated(bool on); // without telling ActivationChangeList
+    void Unlink();                // takes it off every list but the room's own
+    void AddToIdMap();
+    void RemoveFromIdMap();
+
+    // --- setters that keep the rest in step ---
+    void SetPosition(float newX, float newY);
+    void SetImageAngle(float value);
+    void SetImageXScale(float value);
+    void SetImageYScale(float value);
+    void SetSpriteIndex(int32_t index);
+    void SetMaskIndex(int32_t index);
+    void SetSolid(bool on);
+    void SetDepth(float value); // is put in its new place at the end of the stage
+    void SetDirection(float value);
+    void SetSpeed(float value);
+    void SetHSpeed(float value);
+    void SetVSpeed(float value);
+    void UpdateSimpleDrawFlag(); // after a change of scale, angle, colour or alpha
+    void MarkShapeChanged();     // after any other change of what it collides with
+
+    InstanceMotionState& MotionState(); // made when missing
+    void SetPathIndex(int32_t value) { MotionState().path_index = value; }
+    void SetPathPosition(float value);
+    void SetPathPositionPrevious(float value);
+    void SetPathSpeed(float value) { MotionState().path_speed = value; }
+    void SetPathScale(float value) { MotionState().path_scale = value; }
+    void SetPathOrientation(float value) { MotionState().path_orientation = value; }
+    void SetPathEndAction(int32_t value) { MotionState().path_endaction = value; }
+    void SetPathOriginX(float value) { MotionState().pathOriginX = value; }
+    void SetPathOriginY(float value) { MotionState().pathOriginY = value; }
+    void SetTimelineIndex(int32_t value) { MotionState().timeline_index = value; }
+    void SetTimelinePositionPrevious(float value) { MotionState().timelinePositionPrevious = value; }
+    void SetTimelinePosition(float value) { MotionState().timeline_position = value; }
+    void SetTimelineSpeed(float value) { MotionState().timeline_speed = value; }
+
+    // --- getters that do more than read. They may be asked on the caller of a built-in that is a struct ---
+    float GetImageIndex();
+    float GetImageNumber();
+    int32_t GetDepth() const;
+    int32_t GetAlarm(int32_t number) const; // -1 for a number that is none
+    void SetAlarm(int32_t number, int32_t value);
+    CSkeletonInstance* GetSkeletonInstance(); // made when the sprite has one; null for other sprites
+
+    // --- collision defines these ---
+    void MarkCollisionDirty(); // the tree and the next collision pass must look at it again
+    void MarkCollisionCandidate();
+    bool CollidePoint(float pointX, float pointY, bool precise);
+    bool CollideRectangle(float x1, float y1, float x2, float y2, bool precise);
+    bool CollideLine(float x1, float y1, float x2, float y2, bool precise);
+    bool CollideEllipse(float x1, float y1, float x2, float y2, bool precise);
+    RotatedBox GetRotatedBox();
+
+    // --- motion defines these ---
+    void UpdateHVSpeed();        // hspeed and vspeed from direction and speed
+    void UpdateDirectionSpeed(); // and back
+    void ApplyFrictionGravity();
+    void AddMotion(float motionDirection, float motionSpeed);
+    void StartPath(int32_t path, float pathSpeed, float scale, float orientation, bool relative,
+                   int32_t endAction);
+    bool AdvancePath(); // true at an end of the path
+
+    // --- physics defines these ---
+    void CreatePhysicsBody(CRoom* room); // when its object asks for one
+
+    // --- what the collector asks for ---
+    bool GCMark(uint32_t* bitmap, int bitCount) override;
+    void Free(bool keepSmallMap) override;
+    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
+    void DetachWeakRefs() override;
+
+  private:
+    void TakeFromObject(const CObject& newObject);
+    void TakeSolidFromObject(const CObject& newObject);
+};
+
+// Built-in functions are told their caller as a CInstance, but structs can call them too. Null for those.
+inline CInstance* Caller_AsInstance(CInstance* caller) {
+    return caller && caller->objectKind == OBJECT_INSTANCE ? caller : nullptr;
+}
+inline CInstance* Object_AsInstance(WZObjectBase* object) {
+    return Caller_AsInstance(static_cast<CInstance*>(object));
+}
+
+// --- all instances by id ---
+extern int32_t LastInstanceID; // ids grow and are never used again; those below 100000 name objects
+CInstance* CInstance_FindById(int32_t id); // in any state; null when there is none
+void CInstance_FreeIdHash();               // deletes all that are left, at shutdown
+
+// --- the instances of a room ---
+
+using RoomInstanceList = InstanceList<&CInstance::roomLink>;
+
+// The part of a live room that this folder works on; the room owns it.
+struct RoomInstances {
+    RoomInstanceList active;      // the smallest depth first, instances of equal depth in order of arrival
+    RoomInstanceList deactivated; // in order of arrival
+    bool persistent = false;      // the room stays as it is while others are played
+
+    void InsertByDepth(CInstance* instance); // into the active list
+};
+// Of the current room, null while there is none. Room_SetCurrent keeps it right.
+extern RoomInstances* CurrentInstances;
+
+// How many instances wait for the room to remove them, and how many for a rollback session to destroy them.
+extern int32_t DeadInstanceCount;
+extern int32_t PendingDestroyCount;
+
+// --- what the end of the stage puts in order ---
+
+// Lists stay as they are while game code runs. What it changes is noted here, in the order of the changes.
+extern InstanceList<&CInstance::changedObjectLink> ChangedObjectList;
+extern InstanceList<&CInstance::activationLink> ActivationChangeList;
+extern InstanceList<&CInstance::depthLink> DepthChangeList;
+// Moves an instance of the first one to its new object's lists, and to its new place in the room.
+void CInstance_ApplyObjectChange(CInstance* instance);
+// A destroyed instance leaves all three.
+void Instance_NotifyDestroyed(CInstance* instance);

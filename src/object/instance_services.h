@@ -1,0 +1,55 @@
+// What game code and the engine do with instances by the handful: create them with their events, change and
+// destroy them, count and find them, send them to sleep and wake them. All of it concerns the current room.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "object/instance.h"
+
+// --- creation ---
+
+// What a new instance brings along, if anything.
+struct InstanceOrigin {
+    WZObjectBase* ownerSequence = nullptr; // the sequence instance that makes it
+    WZObjectBase* variables = nullptr;     // a struct whose members become its first variables
+};
+
+// Make an instance and run its creation events. Null when nothing was made. An object that does not exist is
+// a runtime error, as is a layer name that no layer has; a layer id that names none is only logged.
+CInstance* Instance_CreateAtDepth(int32_t object, float x, float y, int32_t depth,
+                                  const InstanceOrigin& origin = {});
+CInstance* Instance_CreateOnLayer(int32_t object, float x, float y, int32_t layer,
+                                  const InstanceOrigin& origin = {});
+CInstance* Instance_CreateOnLayerName(int32_t object, float x, float y, const char* layer,
+                                      const InstanceOrigin& origin = {});
+// Copies the members of a struct. Methods that were bound to the struct are bound to the instance instead.
+void Instance_ApplyCreationStruct(CInstance* instance, WZObjectBase* variables);
+
+// --- destruction and change ---
+
+// `immediate`: at once also during a rollback session, which otherwise destroys its instances later.
+void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t target, bool executeEvent,
+                            bool immediate);
+void Instance_DestroyAtPosition(float x, float y);
+void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents);
+
+// --- questions. Only living instances count ---
+
+int32_t Instance_Count(WZObjectBase* self, WZObjectBase* other, int32_t target);
+CInstance* Instance_Nearest(float x, float y, int32_t target); // null when there is none
+CInstance* Instance_Furthest(float x, float y, int32_t target);
+
+// --- sleep ---
+
+void Instance_ActivateTarget(WZObjectBase* self, WZObjectBase* other, int32_t target);
+
+// The living and the deactivated instances of the room, gathered again only after something has changed. A
+// list stays as it is while its caller walks it, even when that activates or deactivates instances, until the
+// next request.
+using InstanceSnapshot = std::vector<CInstance*>;
+const InstanceSnapshot& Instance_ActiveSnapshot();
+const InstanceSnapshot& Instance_DeactivatedSnapshot();
+// Whoever changes the lists of a room says so.
+extern bool g_ActiveSnapshotStale;
+extern bool g_DeactivatedSnapshotStale;

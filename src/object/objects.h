@@ -1,0 +1,183 @@
+// Objects: the kinds of things that a game is made of. An object says how its instances begin (sprite, depth,
+// parent ...) and what code answers which event. The data file's OBJT chunk fills the table; game code may
+// add objects and change them. Also here: the numbers by which game code names instances, and the walk over
+// what such a number means.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "core/hash_table.h"
+#include "core/robin_hood_map.h"
+#include "object/instance.h"
+#include "script/code.h"
+#include "script/variables.h" // TARGET_SELF, TARGET_OTHER ...
+
+class ByteReader;
+
+constexpr int FIRST_INSTANCE_ID = 100000; // smaller targets are object indices
+
+// What an object does on one event. Objects that inherit the event share it.
+struct ObjectEvent {
+    std::unique_ptr<CCode> code; // null when the game carries no code for it
+    int32_t owner;               // the object that defined it
+};
+using ObjectEventKey = int64_t;
+constexpr ObjectEventKey ObjectEvent_Key(int type, int subtype) {
+    return static_cast<int64_t>(type) << 32 | static_cast<uint32_t>(subtype);
+}
+
+// Reads one event's record, whose first action holds the code.
+std::unique_ptr<ObjectEvent> ObjectEvent_Load(ByteReader record, const ByteReader& file, int32_t owner);
+// Deletes an event as soon as none of them is running.
+void ObjectEvent_Retire(std::unique_ptr<ObjectEvent> event);
+
+struct ObjectPhysics {
+    bool sensor = false;
+    bool awake = true;
+    bool kinematic = false;
+    int32_t shape = 0; // 0 circle; 1 and 2 are built from the points
+    int32_t group = 0;
+    float density = 0;
+    float restitution = 0;
+    float linearDamping = 0;
+    float angularDamping = 0;
+    float friction = 0;
+    struct Point {
+        float x, y;
+    };
+    std::vector<Point> shapePoints;
+};
+
+using ObjectInstanceList = InstanceList<&CInstance::objectLink>;
+
+class CObject {
+  public:
+    CObject(int32_t index, std::string name) : name(std::move(name)), index(index) {}
+    ~CObject();
+    CObject(const CObject&) = delete;
+    CObject& operator=(const CObject&) = delete;
+
+    // The event that answers, inherited ones included; null when there is none.
+    const ObjectEvent* GetEvent(int type, int subtype) const {
+        auto* entry = events.Find(ObjectEvent_Key(type, subtype));
+        return entry ? entry->value : nullptr;
+    }
+    bool HasEvent(int type, int subtype) const { return GetEvent(type, subtype); }
+    const ObjectEvent* GetOwnEvent(int type, int subtype) const; // only one that this object defined
+    // Takes the event over, in the place of one that the object inherited or defined before.
+    void SetEvent(int type, int subtype, std::unique_ptr<ObjectEvent> event);
+
+    bool HasAncestor(int32_t ancestor) const; // no object is its own ancestor
+    void InheritEvents();
+    void RemoveInheritedEvents();
+    // Collision events also answer to the descendants of the object that they name.
+    void ResolveCollisionEvents();
+    void MarkCollisionTracked(); // with all its descendants
+
+    const std::string name;
+    const int32_t index;
+    int32_t parentIndex = -1;
+    CObject* parent = nullptr;
+    CRobinHoodMap<int32_t, CObject*> children{4}; // as the game was loaded
+
+    int32_t spriteIndex = -1;
+    int32_t maskIndex = -1;
+    int32_t depth = 0;
+    bool solid = false;
+    bool visible = true;
+    bool persistent = false;
+    bool managed = false; // rollback sessions look after its instances
+    bool usesPhysics = false;
+    ObjectPhysics physics;
+
+    bool hasCollisionEvents = false; // its own, or those of others that name it
+    bool collisionTracked = false; // its instances are in the collision tree because somebody asked for them
+
+    CRobinHoodMap<ObjectEventKey, const ObjectEvent*> events; // inherited ones included
+
+    ObjectInstanceList instances; // its own
+    SLinkedList<CInstance*> instancesWithDescendants;
+
+  private:
+    void SpreadCollisionEvent(const ObjectEvent* event, const CObject& target);
+
+    std::vector<std::unique_ptr<ObjectEvent>> ownEvents;
+    bool collisionResolved = false;
+};
+
+// --- the table of objects ---
+extern CHashTable<CObject*> ObjectTable;
+extern int32_t ObjectCount;         // one more than the highest index that was ever in use
+extern int32_t InternalObjectIndex; // of the object for instances that run the engine's own code
+
+void Object_Init();
+bool Object_Load(ByteReader chunk, const ByteReader& file);
+void Object_Prepare();
+void Object_Free();
+
+CObject* Object_Get(int32_t index); // null when there is none
+bool Object_Exists(int32_t index);
+const char* Object_GetName(int32_t index); // "<undefined>" when there is none
+int32_t Object_Find(const char* name);     // -1 when there is none
+int32_t Object_Add();
+void Object_Delete(int32_t index); // its instances stay, without an object
+
+void Object_AddInstance(CObject* object, CInstance* instance);
+void Object_RemoveInstance(CInstance* instance); // from the lists that it is in
+void Object_ClearAllInstanceLists();
+
+// Walks the instances of an object while game code runs, which may do anything to them and to the object.
+// Instances that join during the walk are met, unless the one before them was the last.
+class ObjectWalk {
+  public:
+    explicit ObjectWalk(const CObject& object) : next(object.instances.First()), outer(innermost) {
+        innermost = this;
+    }
+    ~ObjectWalk() { innermost = outer; }
+    ObjectWalk(const ObjectWalk&) = delete;
+    ObjectWalk& operator=(const ObjectWalk&) = delete;
+
+    CInstance* Next() { // null at the end
+        CInstance* instance = next;
+        if (instance) next = ObjectInstanceList::Next(instance);
+        return instance;
+    }
+    static void Leave(CInstance* instance); // is about to leave its object's list
+
+  private:
+    static ObjectWalk* innermost;
+    CInstance* next;
+    ObjectWalk* outer;
+};
+
+// --- targets ---
+
+// Whether a target above -1 means this instance: by id, by its object or by an ancestor of that.
+bool Instance_IsOfTarget(const CInstance& instance, int32_t target);
+
+// The objects that a target names, one by one, in any state: skip the dead and inactive ones yourself. No
+// game code may run during the walk; gather the instances first where it does.
+//     for (CInstanceIterator walk(target, self, other); WZObjectBase* object = walk.Current(); walk.Next())
+class CInstanceIterator {
+  public:
+    CInstanceIterator(int32_t target, WZObjectBase* self, WZObjectBase* other,
+                      bool includeDeactivated = false);
+    WZObjectBase* Current();
+    void Next();
+
+  private:
+    enum Stage { SINGLE, ALL, LISTED, CHANGED, ACTIVATED, DEACTIVATED };
+
+    void Enter(Stage newStage);
+    CInstance* FindFrom(CInstance* instance) const;
+
+    const int32_t target;
+    const bool includeDeactivated;
+    Stage stage = SINGLE;
+    WZObjectBase* single = nullptr;
+    SLinkedList<CInstance*>::Node* node = nullptr;
+    CInstance* instance = nullptr;
+};

@@ -1,0 +1,53 @@
+// What objects and instances expect of the floors above them, besides the members that instance.h groups
+// under those floors' names.
+#pragma once
+
+#include <cstdint>
+
+class CInstance;
+class CSequence;
+class CSkeletonInstance;
+class RoomLayer;
+class WZObjectBase;
+
+// --- skeleton
+
+CSkeletonInstance* Skeleton_NewInstance(int sprite); // for a sprite that has a skeleton
+CSkeletonInstance* Skeleton_CopyInstance(const CSkeletonInstance* skeleton);
+void Skeleton_DeleteInstance(CSkeletonInstance* skeleton);
+int Skeleton_GetFrameCount(const CSkeletonInstance* skeleton); // of the animation that it plays
+void Skeleton_ScaleFrame(CSkeletonInstance* skeleton, float factor);
+
+// --- collision
+
+// Refreshes the box and its flags; with `updateTree` also the instance's entry in the collision tree.
+void Compute_BoundingBox(CInstance* instance, bool updateTree);
+void CollisionTree_Remove(CInstance* instance);
+extern bool g_AllObjectsTracked;    // every instance is in the tree
+extern bool InclusiveBBoxCollision; // boxes are whole pixels, their right and bottom edges included
+void CreateColPairs();              // after any change of the objects' events
+void FreeColPairs();
+
+// --- room: of the current room
+
+CInstance* Room_CreateInstanceAtDepth(float x, float y, int depth, int object);
+CInstance* Room_CreateInstanceOnLayer(float x, float y, RoomLayer* layer, int object);
+void Room_AddInstance(CInstance* instance); // one that exists already
+RoomLayer* Room_FindLayer(int id);          // null when there is none
+RoomLayer* Room_FindLayer(const char* name);
+
+// --- sequence
+
+// Where the head stands when the first frame of the sprite's sequence begins. False without such a frame.
+bool Sequence_GetFirstFrameHead(const CSequence* sequence, float& head);
+
+// --- rollback: sessions with other players
+
+extern int ManagedDrawCounter; // above 0 while a session draws: what it manages must not change
+
+// --- runner
+
+extern int RoomChangeRequest; // -1 for none, see runner/run_state.h
+bool Run_IsRollbackManaged(); // a session decides when managed instances are destroyed
+int64_t Run_GetCurrentFrame();
+void Runner_ShowMessage(const char* text);

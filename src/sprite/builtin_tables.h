@@ -1,0 +1,7 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable SpriteDrawing_Builtins(); // draw_sprite*, draw_self and the switches of sprite drawing
+BuiltinTable Background_Builtins();

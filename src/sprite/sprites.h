@@ -1,0 +1,158 @@
+// Sprites: the pictures that instances, layers, fonts and game code show, with their frames, origin, bounding
+// box and collision masks. The data file's SPRT chunk fills the table, game code may add sprites, and each is
+// named by its index. Frames of the data file lie on its texture pages and are never freed; frames that were
+// made while the game runs keep their pixels, with a texture and a page entry of their own for each.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "core/byte_reader.h"
+#include "core/memory_manager.h"
+#include "graphics/bitmaps.h"
+#include "graphics/texture_pages.h"
+#include "sprite/sprite_masks.h"
+
+class CInstance;
+class CNineSliceData;
+class CSequence;
+class Sprite_GCProxy;
+struct SkeletonPayload;
+struct VectorPicture;
+
+enum SpriteType : int32_t { SPRITE_BITMAP = 0, SPRITE_VECTOR = 1, SPRITE_SKELETON = 2 };
+enum SpriteSpeedType : int32_t { SPEED_PER_SECOND = 0, SPEED_PER_GAME_FRAME = 1 };
+
+constexpr int32_t SKELETON_FRAME_COUNT = 0x7FFFFFFF; // an animation has as many frames as one asks for
+
+class CSprite : public EngineObject {
+  public:
+    CSprite();
+    ~CSprite();
+    CSprite(const CSprite&) = delete;
+    CSprite& operator=(const CSprite&) = delete;
+
+    int32_t index = -1;
+    const char* name = ""; // the table owns it
+    SpriteType type = SPRITE_BITMAP;
+    int32_t frameCount = 0;
+    int32_t width = 1, height = 1;
+    int32_t xOrigin = 0, yOrigin = 0;
+    int32_t cullRadius = 0; // from the origin to the farthest corner
+
+    float playbackSpeed = 30;
+    SpriteSpeedType playbackSpeedType = SPEED_PER_SECOND;
+    CSequence* sequence = nullptr; // when its frames are played as a sequence
+
+    BBoxMode bboxMode = BBOX_AUTOMATIC;
+    SpriteBox bbox;
+    bool precise = true;      // collides by its masks
+    bool rotatedMask = false; // collides by its box, turned with the instance
+    SpriteMasks masks;        // once a test has needed them, see UnpackMasks
+
+    bool transparent = true;
+    bool smooth = false;
+    bool preload = true;
+
+    // --- frames ---
+    // A frame is drawn through its entry, which may be null. Only without entries the textures count.
+    std::vector<const TPageEntry*> frameEntries;
+    std::vector<int> textures;      // ids, -1 for none; only of frames made while the game runs
+    std::vector<CBitmap32> bitmaps; // likewise
+    std::vector<OwnedPageEntry> ownedEntries;
+    bool HasFileEntries() const { return !frameEntries.empty() && ownedEntries.empty(); }
+
+    // What game code holds as the frame's texture: the address of its entry or a texture id. The frame is
+    // wrapped. -1 for none.
+    int64_t GetFrameTexture(int32_t frame) const;
+    SpriteBox GetFrameBounds(int32_t frame) const;                // where something is to be seen
+    std::unique_ptr<IBitmap> GetFrameBitmap(int32_t frame) const; // null for frames of the data file
+
+    // After a change of the bitmaps.
+    void CreateTextures();
+    void CreateFrameEntries();
+    void ComputeBoundingBox();
+    bool ReadBackFrames(); // makes the bitmaps from what is drawn; false when a frame could not be read
+    void FreeTextures();
+    void Free(); // back to an empty sprite without a name
+
+    // --- vector and skeleton sprites ---
+    std::unique_ptr<VectorPicture> vector;
+    std::unique_ptr<SkeletonPayload> skeletonPayload;
+
+    // --- nine slices ---
+    CNineSliceData* nineSlice = nullptr;         // owned only while the collector is off
+    void SetNineSlice(CNineSliceData* settings); // null for none
+    bool DrawsNineSlices() const;
+
+    // --- masks and boxes ---
+    void UnpackMasks();
+    void CreateMasks(); // after a change of the bitmaps
+    void FreeMasks();
+    // `tolerance` is the highest alpha, 0 to 255, that still counts as empty.
+    void SetCollisionMask(bool separateMasks, int32_t mode, const SpriteBox& box, int32_t shape,
+                          int32_t tolerance);
+    void SetBBoxMode(int32_t mode);
+    void SetManualBBox(const SpriteBox& box);              // only in the manual mode
+    SpriteBox ScaleBBox(float xScale, float yScale) const; // around the origin
+
+    // --- precise collision: whether solid pixels touch ---
+    // With another sprite; positions are the instances' own. The second one takes whole pixels, see
+    // InclusiveBBoxCollision. A sprite without masks is solid wherever its box is.
+    bool PreciseCollision(const MaskPose& pose, CSprite& other, const MaskPose& otherPose);
+    bool PreciseCollisionInclusive(const MaskPose& pose, CSprite& other, const MaskPose& otherPose);
+    // With shapes; x and y of the pose are rounded to whole numbers. True for a sprite without masks: the
+    // caller has tested the box.
+    bool CollideRect(const MaskPose& pose, const SpriteBox& rectangle);
+    bool CollideEllipse(const MaskPose& pose, const SpriteBox& rectangle); // which the ellipse fills
+    bool CollideLine(const MaskPose& pose, int32_t x1, int32_t y1, int32_t x2, int32_t y2); // x1 <= x2
+    bool CollidePoint(const MaskPose& pose, int32_t px, int32_t py);
+
+    // --- drawing; see sprite_drawing.h for what all of it has in common ---
+    void DrawInstance(CInstance* instance) const;
+    void DrawInstanceSimple(CInstance* instance) const; // neither scaled, turned, coloured nor translucent
+    // A rectangle of the frame, its upper left corner at (x, y). The colours go clockwise from there.
+    void DrawGeneral(int32_t frame, float left, float top, float partWidth, float partHeight, float x,
+                     float y, float xScale, float yScale, float angle, uint32_t colour1, uint32_t colour2,
+                     uint32_t colour3, uint32_t colour4, float alpha) const;
+    void DrawPart(int32_t frame, float left, float top, float partWidth, float partHeight, float x, float y,
+                  float xScale, float yScale, uint32_t colour, float alpha) const;
+    // Between four corners, clockwise from the upper left.
+    void DrawPos(int32_t frame, float x1, float y1, float x2, float y2, float x3, float y3, float x4,
+                 float y4, uint32_t colour, float alpha) const;
+    // Over a rectangle, whatever the origin.
+    void DrawStretched(int32_t frame, float x, float y, float targetWidth, float targetHeight,
+                       uint32_t colour, float alpha) const;
+    void DrawTiled(int32_t frame, float x, float y, float xScale, float yScale, bool across, bool down,
+                   float areaLeft, float areaTop, float areaWidth, float areaHeight, uint32_t colour,
+                   float alpha) const;
+
+    // --- loading ---
+    void LoadFromChunk(ByteReader record, const ByteReader& file);
+    // The origin stands in the data's own place for files that have none.
+    void LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin, bool fromDataFile);
+
+  private:
+    std::span<const uint8_t> packedMasks; // in the data file, one bit for each pixel
+    int32_t packedMaskCount = 0;
+    Sprite_GCProxy* proxy = nullptr;
+};
+
+// --- the table ---
+void Sprite_Init();
+bool Sprite_Load(ByteReader chunk, const ByteReader& file);
+void Sprite_InitTextures(); // once the graphics device is there
+void Sprite_FreeAll();
+
+CSprite* Sprite_Get(int32_t index); // null when there is none
+bool Sprite_Exists(int32_t index);
+int32_t Sprite_Find(const char* name);     // -1 when there is none
+const char* Sprite_GetName(int32_t index); // "<undefined>" when there is none
+int32_t Sprite_Count();                    // without the empty places
+int32_t Sprite_TableSize();                // one more than the highest index
+bool Sprite_Delete(int32_t index);
+
+// From 0 up to the length, as frames that run on in a circle; unchanged when the length is not above 0.
+float Sprite_WrapFrame(float position, float length);

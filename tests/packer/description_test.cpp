@@ -1,0 +1,126 @@
+#include "packer/description.h"
+
+#include <filesystem>
+#include <fstream>
+#include <gmock/gmock.h>
+
+#include "packer/data_writer.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+// A folder with a description and the picture that it names.
+class Description : public testing::Test {
+  protected:
+    void SetUp() override {
+        std::filesystem::create_directories(folder);
+        const std::vector<uint8_t> png = packer::EncodePng(packer::DrawPicture({"r#..", "..gB"}));
+        std::ofstream(folder / "dots.png", std::ios::binary)
+            .write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
+    }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    packer::GameBuilder Read(const std::string& text) {
+        std::ofstream(folder / "game.txt") << text;
+        return packer::ReadDescription((folder / "game.txt").string());
+    }
+    std::string Fault(const std::string& text) {
+        try {
+            Read(text).Pack();
+        } catch (const packer::PackError& fault) {
+            std::string message = fault.what();
+            return message.substr(message.find("game.txt"));
+        }
+        return "";
+    }
+
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "description";
+};
+
+TEST_F(Description, DescribesAGame) {
+    const packer::GameBuilder game = Read(R"(
+# A little game
+[game]
+name = Dots
+caption = Dots and "more"
+window = 320 200
+compiled-function = zvl_Object_obj_dot_Collision_obj_dot
+
+[sprite spr_dot]
+picture = dots.png 2
+origin = centre
+collision = precise
+
+[tileset ts_dots]
+picture = dots.png
+tile = 2 2
+
+[object obj_dot]
+sprite = spr_dot
+depth = -5
+on = Collision obj_dot
+
+[room room_first]
+size = 640 480
+colour = #102030
+
+[layer Dots]
+instance = obj_dot 10 20 scale 2 0.5 colour #ff000080
+[layer Ground]
+tilemap = ts_dots
+row = 0 1mr
+row = 1 0
+)");
+    EXPECT_EQ(game.caption, "Dots and \"more\"");
+    ASSERT_EQ(game.sprites.size(), 1u);
+    EXPECT_THAT(game.sprites[0].frames[0].pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0u, 0u));
+    EXPECT_THAT(game.sprites[0].frames[1].pixels, ElementsAre(0u, 0u, 0xFF00FF00, 0x80FF0000));
+    EXPECT_EQ(game.sprites[0].originX, 1);
+    EXPECT_EQ(game.objects[0].depth, -5);
+    const packer::Room& room = game.rooms.at(0);
+    EXPECT_EQ(room.colour, 0x302010u);
+    const packer::Instance& instance = room.layers.at(0).instances.at(0);
+    EXPECT_EQ(instance.scaleY, 0.5f);
+    EXPECT_EQ(instance.colour, 0x800000FFu);
+    EXPECT_THAT(room.layers[1].tilemap->cells,
+                ElementsAre(0u, 1 | packer::TILE_MIRROR | packer::TILE_ROTATE, 1u, 0u));
+    EXPECT_FALSE(game.Pack().empty());
+}
+
+TEST_F(Description, KeepsTheLinesOfCode) {
+    const packer::GameBuilder game =
+        Read("[object obj_dot]\non = Step\n    push.i 1\n\n    # why\n    ret.v\ndepth = 1\n");
+    const packer::Listing& code = game.objects.at(0).events.at(0).code;
+    EXPECT_EQ(code.text, "push.i 1\n\n\nret.v\n");
+    EXPECT_EQ(code.line, 2);
+    EXPECT_EQ(game.objects[0].depth, 1);
+}
+
+TEST_F(Description, SaysWhichLineIsWrong) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"name = x", "game.txt:1: The first section has not begun"},
+        {"[game]\nhello", "game.txt:2: This is neither a [section] nor 'key = value'"},
+        {"[gem]", "game.txt:1: There is no section [gem]"},
+        {"[game]\nspeed = fast", "game.txt:2: 'speed' needs a number, not 'fast'"},
+        {"[game]\nwindow = 320", "game.txt:2: 'window' needs another value"},
+        {"[game]\nid = 1 2", "game.txt:2: 'id' has more values than it can take: '2'"},
+        {"[game]\nlayers = maybe", "game.txt:2: 'layers' is one of yes, no, not 'maybe'"},
+        {"[path a]\ncolour = #ffffff",
+         "game.txt:2: [path] has no 'colour'; it may have closed, point, precision, smooth"},
+        {"[path a]\n[path a]", "game.txt:2: There is a path a already"},
+        {"[layer Dots]", "game.txt:1: A layer belongs to the room above it, but there is none"},
+        {"[room a]\ncolour = red", "game.txt:2: 'colour' needs a colour such as #ff8000, not 'red'"},
+        {"[room a]\nsize = 3 4\n    ret.v", "game.txt:2: 'size' takes no code"},
+        {"[room a]\n\ninstance = obj_dot 1 2", "game.txt:3: There is no object named 'obj_dot'"},
+        {"[object a]\non = Jump", "game.txt:2: There is no event 'Jump'"},
+        {"[object a]\non = Step\n\n    jump.i 3", "game.txt:4: 'jump.i' is no instruction"},
+        {"[sprite a]\norigin = 1 1", "game.txt:1: The sprite a has no picture"},
+    };
+    for (const auto& [text, fault] : cases)
+        EXPECT_EQ(Fault(text), fault) << text;
+    EXPECT_THAT(Fault("[sprite a]\npicture = none.png"), HasSubstr("game.txt:2: Cannot read the picture"));
+}
+
+} // namespace

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "value/ref_string.h"
+#include "value/scoped_value.h"
+
+namespace {
+
+// One step of game code: text = text + piece, where the old text stays on the stack until the new one is
+// made.
+void Append(ScopedValue& text, const char* piece) {
+    ScopedValue operand = ScopedValue::CopyOf(text);
+    ScopedValue right(piece);
+    text = ScopedValue::Owning(RValue::String(RefString_Concat(operand.string, right.string)));
+}
+
+TEST(RefString, HoldersShareOneTextUntilTheLastLetsGo) {
+    ScopedValue first("shared");
+    {
+        ScopedValue second = ScopedValue::CopyOf(first);
+        EXPECT_EQ(second.string, first.string);
+        EXPECT_EQ(first.string->Holders(), 2);
+    }
+    EXPECT_EQ(first.string->Holders(), 1);
+    EXPECT_STREQ(first.string->Text(), "shared");
+
+    ScopedValue none(static_cast<const char*>(nullptr));
+    EXPECT_EQ(none.string->Text(), nullptr);
+    EXPECT_STREQ(RValue_GetText(none), "");
+}
+
+TEST(RefString, PiecesJoinWhoeverKeepsTheTextBefore) {
+    std::string expected(300, 'x'); // long enough to be joined late
+    ScopedValue text(expected.c_str());
+    ScopedValue kept;
+    std::string keptText;
+    for (int i = 0; i < 200; ++i) {
+        std::string piece = std::to_string(i) + ",";
+        Append(text, piece.c_str());
+        expected += piece;
+        if (i % 7 == 0) {
+            ASSERT_EQ(text.string->Text(), expected); // a reader in between
+        }
+        if (i % 50 == 10) {
+            kept = ScopedValue::CopyOf(text);
+            keptText = expected;
+        }
+        if (i % 50 == 20) {
+            ASSERT_EQ(RValue_GetText(kept), keptText);
+        }
+    }
+    EXPECT_EQ(text.string->Length(), static_cast<int>(expected.size()));
+    EXPECT_EQ(RValue_GetText(text), expected);
+    EXPECT_EQ(RValue_GetText(kept), keptText);
+
+    Append(text, RValue_GetText(text)); // the piece is as long as the text
+    EXPECT_EQ(RValue_GetText(text), expected + expected);
+}
+
+// Copying the whole text for each piece would move some 400 GB here.
+TEST(RefString, AMillionPiecesTakeLinearTime) {
+    ScopedValue text("");
+    for (int i = 0; i < 1'000'000; ++i)
+        Append(text, "piece");
+    EXPECT_EQ(text.string->Length(), 5'000'000);
+    EXPECT_STREQ(text.string->Text() + 4'999'995, "piece");
+}
+
+TEST(RefString, MissingTextsCountAsAbsent) {
+    ScopedValue text("text");
+    ScopedValue none(static_cast<const char*>(nullptr));
+    auto concat = [](RefString* left, RefString* right) {
+        return ScopedValue::Owning(RValue::String(RefString_Concat(left, right)));
+    };
+    EXPECT_STREQ(concat(text.string, none.string).string->Text(), "text");
+    EXPECT_STREQ(concat(nullptr, text.string).string->Text(), "text");
+    EXPECT_EQ(concat(none.string, nullptr).string->Text(), nullptr);
+}
+
+} // namespace
