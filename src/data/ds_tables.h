@@ -1,0 +1,88 @@
+// What lists, maps and the other data structures of game code have in common. Game code knows each by a
+// number of its kind. They hold values of every kind, which the collector sees through them, and can own
+// other lists and maps. Maps are made and filled by any thread: whoever touches one holds DsMutex all the
+// while. Everything else belongs to the main thread.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/memory_manager.h"
+#include "core/threads.h"
+#include "value/rvalue.h"
+
+// The numbers that ds_exists takes.
+enum DsKind : int32_t { DS_MAP = 1, DS_LIST = 2, DS_STACK = 3, DS_QUEUE = 4, DS_GRID = 5, DS_PRIORITY = 6 };
+
+// Never destroyed, as threads may go on while the process ends. Whoever needs HttpMutex too takes that first.
+extern Mutex& DsMutex;
+
+// How far two numbers may be apart and still count as equal.
+extern double DsPrecision;
+void DS_SetPrecision(double precision);
+bool DS_AreEqual(const RValue& left, const RValue& right);
+
+constexpr char DS_MISSING[] = "Data structure with index does not exist.";
+
+// --- structures within structures ---
+
+// Set in a stored value's kind word, above the kind: the value is the number of a list or map that the
+// structure owns. If both are set, it is a map's.
+enum DsMark : uint32_t { DS_OWNS_LIST = 0x40000000, DS_OWNS_MAP = 0x80000000 };
+
+// Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
+// null.
+void DS_AnswerValue(RValue& result, const RValue* stored);
+
+class DS_GCProxy;
+
+class DsStructure : public EngineObject {
+  public:
+    DsStructure() = default;
+    virtual ~DsStructure();
+    DsStructure(const DsStructure&) = delete;
+    DsStructure& operator=(const DsStructure&) = delete;
+
+    // Destroys the lists and maps that it owns, with all that they own, and lets go of every value.
+    void Clear();
+
+    // Collector: calls RValue_QueueMark for every value it holds.
+    virtual void QueueMarks() const = 0;
+
+  protected:
+    using Owned = std::vector<std::unique_ptr<DsStructure>>;
+    // Lets go of every value. What it owns goes from its table into `owned`, see TakeOwned.
+    virtual void Empty(Owned& owned) = 0;
+    static void TakeOwned(const RValue& value, Owned& owned);
+
+    // Every value comes in through one of these. The first is for places that hold nothing yet.
+    void Store(RValue& place, const RValue& value) {
+        if (IsCollected(value)) {
+            StoreCollected(place, value);
+        } else {
+            RValue_CopyConstruct(place, value);
+        }
+    }
+    void Overwrite(RValue& place, const RValue& value) {
+        RValue before = place;
+        Store(place, value);
+        RValue_Free(before);
+    }
+
+  private:
+    friend class DS_GCProxy;
+
+    static bool IsCollected(const RValue& value) {
+        uint32_t kind = RValue_GetKind(value);
+        return kind == VALUE_ARRAY || kind == VALUE_OBJECT || kind == VALUE_ACCESSOR;
+    }
+    void StoreCollected(RValue& place, const RValue& value);
+    void ReleaseProxy();
+
+    DS_GCProxy* proxy = nullptr; // stands for the structure in the collector's eyes, once that is needed
+    bool clearing = false;       // what it owns may own it in turn
+};
+
+// --- the game's life ---
+void DS_FreeAll();

@@ -1,0 +1,86 @@
+// Work that ends outside the game's step never calls game code by itself. It leaves an entry on one list, and
+// once a frame the main thread turns what is finished into events, whose values game code reads from the map
+// async_load. Entries are made and posted by any thread.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "core/memory_manager.h"
+#include "core/threads.h"
+
+// What an event is about: the numbers of the "other" events that game code answers.
+enum AsyncEventKind {
+    ASYNC_IMAGE_LOADED = 60,
+    ASYNC_SOUND_LOADED = 61,
+    ASYNC_HTTP = 62,
+    ASYNC_DIALOG = 63,
+    ASYNC_CLOUD = 67,
+    ASYNC_NETWORKING = 68,
+    ASYNC_STEAM = 69,
+    ASYNC_SOCIAL = 70,
+    ASYNC_PUSH = 71,
+    ASYNC_SAVE_LOAD = 72,
+    ASYNC_AUDIO_RECORDING = 73,
+    ASYNC_AUDIO_PLAYBACK = 74,
+    ASYNC_SYSTEM = 75,
+};
+
+// Guards the list. Taken before DsMutex by whoever needs both. The main thread holds the two while the events
+// run. Never destroyed, as threads may go on while the process ends.
+extern Mutex& HttpMutex;
+
+// The map of the event that is running, which game code reads as async_load; else -1.
+extern int32_t AsyncLoadMap;
+
+// --- events that are ready ---
+
+// The next frame runs the event and destroys the map, and the buffer if it has one.
+void AsyncEvent_Post(int map, int kind);
+void AsyncEvent_PostWithBuffer(int map, int buffer, int kind);
+
+// The frame's stage: runs the events of all finished entries.
+void AsyncEvent_Process();
+
+// --- requests that take their time ---
+
+enum RequestStatus : int32_t {
+    REQUEST_STARTED = 1,
+    REQUEST_RECEIVING = 3, // tells game code of its progress in every frame
+    REQUEST_FINISHED = 7,  // set last, by whoever did the work: the entry is then taken and deleted
+};
+
+// An entry of the list, from its constructor on until it is finished. Derive from it to add what the request
+// needs; an entry that is deleted early leaves the list by itself, on the main thread.
+class HTTP_REQ_CONTEXT : public EngineObject {
+  public:
+    // The entry is finished. Answers the event to run, none below 60, and gives it a map through `map`, which
+    // is -1 at first. The map is destroyed after the event.
+    using CompleteRoutine = int (*)(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map);
+    using Routine = void (*)(HTTP_REQ_CONTEXT* request);
+
+    // Url, routines and user data may be null. Requests of game code go to the front of the list, events that
+    // are ready to its end.
+    HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp, void* userData,
+                     bool atEnd = false);
+    virtual ~HTTP_REQ_CONTEXT();
+    HTTP_REQ_CONTEXT(const HTTP_REQ_CONTEXT&) = delete;
+    HTTP_REQ_CONTEXT& operator=(const HTTP_REQ_CONTEXT&) = delete;
+
+    HTTP_REQ_CONTEXT* next = nullptr;
+    const OwnedText url;
+    const CompleteRoutine complete;
+    const Routine cleanUp;       // after the event, before the entry is deleted
+    Routine eachFrame = nullptr; // for owners who have to look after the request
+    void* const userData;
+    const int32_t id;        // what game code knows the request by
+    const int32_t headerMap; // for the headers of an answer
+
+    // The thread that works on the request writes these, and owns the data until the request is finished.
+    std::atomic<int32_t> status = REQUEST_STARTED;
+    std::atomic<int32_t> httpStatus = 200;
+    std::atomic<int32_t> received = 0; // bytes in the data
+    std::atomic<int32_t> contentLength = -1;
+    int32_t capacity;
+    OwnedBlock<uint8_t[]> data; // filled with 0xFF at first; null when no size was asked for
+};
