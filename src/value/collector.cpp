@@ -3,9 +3,9 @@
 #include "value/collector.h"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
-#include "core/consoles.h"
 #include "core/timing.h"
 #include "value/collector_state.h"
 #include "value/object_release.h"
@@ -19,6 +19,9 @@ namespace {
 
 // A clock read takes as long as marking an object or two.
 constexpr int ITEMS_BETWEEN_CLOCK_READS = 32;
+
+// Objects lie all over the memory, and waiting for each of them takes longer than marking it.
+constexpr int ITEMS_PREFETCHED = 8;
 
 // Marking must keep up with a game that makes more objects than it drops: the number of objects that are
 // marked whatever the clock says follows their growth.
@@ -53,49 +56,41 @@ bool CycleCompleted = false; // by the last step
 double SmoothedGrowth = 0;
 int PreviousCount = 0;
 
-std::vector<int> DeadSlots; // kept for its memory
-
-void SetRange(int begin, int end) {
-    Collector.rangeBegin = begin;
-    Collector.rangeEnd = end;
-    Collector.table.Reserve(begin, end);
-}
+// What a cycle found dead. Most objects only need to be handed over; kept here for their memory.
+std::vector<int> DeadSlots;
+std::vector<int> DeadSlotsWithCare;
 
 void EndCycle() {
-    GC_EmptyWorkList();
+    Collector.workList.clear();
+    Collector.nextItem = 0;
+    Collector.roots.clear();
     Collector.running = false;
     Collector.boundary = GC_OLDEST_GENERATION;
-    SetRange(0, 0);
+    Collector.rangeBegin = Collector.rangeEnd = 0;
+    Collector.table.EndCycle();
 }
 
-struct SlotRange {
-    int begin = INT32_MAX;
-    int end = 0;
-};
-
-// The slots of the generations up to this one.
-SlotRange RangeOf(int boundary) {
-    SlotRange range;
-    for (int i = 0; i <= boundary; ++i) {
-        range.begin = std::min(range.begin, Collector.generations[i].minSlot);
-        range.end = std::max(range.end, Collector.generations[i].maxSlot + 1);
-    }
-    if (range.begin > range.end) range.begin = range.end;
-    return range;
+// Objects tell the table when they get a dispose method, once the name is known at all.
+void LookForDisposeMethods() {
+    if (Collector.disposeVariable >= 0) return;
+    Collector.disposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
+    if (Collector.disposeVariable >= 0) Collector.table.SetAllNeedCare();
 }
 
 void BeginCycle(int boundary) {
     GCGeneration& generation = Collector.generations[boundary];
-    const SlotRange range = RangeOf(boundary);
-    SetRange(range.begin, range.end);
+    LookForDisposeMethods();
+    Collector.table.BeginCycle();
+    Collector.rangeBegin = boundary == 0 ? Collector.table.FirstYoungSlot() : 0;
+    Collector.rangeEnd = Collector.table.Slots();
     ++Collector.epoch;
     Collector.running = true;
     Collector.boundary = boundary;
     Collector.marked = 0;
     Collector.bitmap.assign(Collector.table.Slots() / 32 + 1, 0);
     generation.traversalTime = 0;
-    for (WZObjectBase* root : generation.remembered)
-        GC_QueueMark(root, true);
+    for (int slot : Collector.table.Remembered(boundary))
+        Collector.roots.push_back(Collector.table[slot]);
 }
 
 // Instances of the engine that run code of the game stand in no room.
@@ -103,7 +98,7 @@ void QueueEngineInstances() {
     EngineInstances instances;
     Run_GetEngineInstances(instances);
     for (WZObjectBase* instance : {instances.layerScripts, instances.cameraScripts, instances.debugger})
-        GC_QueueMark(instance, true);
+        if (instance) Collector.roots.push_back(instance);
 }
 
 int TakeQuota() {
@@ -114,18 +109,31 @@ int TakeQuota() {
     return static_cast<int>(SmoothedGrowth);
 }
 
+// The next object to look at, or null when there is none.
+WZObjectBase* TakeNext() {
+    Collector.isRoot = !Collector.roots.empty();
+    if (Collector.isRoot) {
+        WZObjectBase* object = Collector.roots.back();
+        Collector.roots.pop_back();
+        return object;
+    }
+    while (Collector.nextItem < Collector.workList.size()) {
+        const size_t ahead = Collector.nextItem + ITEMS_PREFETCHED;
+        if (ahead < Collector.workList.size()) __builtin_prefetch(Collector.workList[ahead]);
+        if (WZObjectBase* object = Collector.workList[Collector.nextItem++]) return object;
+    }
+    return nullptr;
+}
+
 // False when the time was up first.
 bool MarkUntil(int64_t deadline, bool force) {
     const int quota = TakeQuota();
     // New slots are outside of the range, so the bitmap need not grow with the table.
     uint32_t* bitmap = Collector.bitmap.data();
     const int bitCount = static_cast<int>(Collector.bitmap.size()) * 32;
-    for (int worked = 0; Collector.nextItem < Collector.workList.size();) {
-        const CollectorState::WorkItem item = Collector.workList[Collector.nextItem++];
-        if (!item.object) continue;
-        item.object->flags &= ~OBJECT_QUEUED;
-        Collector.forceNextMark = item.force;
-        item.object->GCMark(bitmap, bitCount);
+    int worked = 0;
+    while (WZObjectBase* object = TakeNext()) {
+        object->GCMark(bitmap, bitCount);
         ++worked;
         if (!force && worked % ITEMS_BETWEEN_CLOCK_READS == 0 && worked >= quota && Timing_Time() > deadline)
             return false;
@@ -135,16 +143,13 @@ bool MarkUntil(int64_t deadline, bool force) {
 
 // Unmarked objects of the generations that the cycle looked at.
 void FindDead() {
+    const GCObjectTable& table = Collector.table;
     DeadSlots.clear();
+    DeadSlotsWithCare.clear();
     for (int slot = Collector.rangeBegin; slot < Collector.rangeEnd; ++slot) {
-        const uint32_t marks = Collector.bitmap[slot / 32];
-        if (marks == UINT32_MAX) {
-            slot |= 31;
-            continue;
-        }
-        if (marks >> (slot % 32) & 1) continue;
-        const WZObjectBase* object = Collector.table[slot];
-        if (object && object->generation <= Collector.boundary) DeadSlots.push_back(slot);
+        const bool isMarked = Collector.bitmap[slot / 32] >> (slot % 32) & 1;
+        if (isMarked || !table[slot] || table.GenerationOf(slot) > Collector.boundary) continue;
+        (table.NeedsCare(slot) ? DeadSlotsWithCare : DeadSlots).push_back(slot);
     }
 }
 
@@ -158,8 +163,8 @@ bool CallDisposeMethods() {
         }
         bool called = false;
     } scope;
-    if (!GameRunning || Code_Variable_Lookup(DISPOSE_METHOD) < 0) return false;
-    for (int slot : DeadSlots) {
+    if (!GameRunning || Collector.disposeVariable < 0) return false;
+    for (int slot : DeadSlotsWithCare) {
         WZObjectBase* object = Collector.table[slot];
         if (!object || (object->flags & OBJECT_DISPOSED)) continue;
         ScopedValue method = ScopedValue::Owning(object->GetDisposeMethod());
@@ -172,57 +177,21 @@ bool CallDisposeMethods() {
     return scope.called;
 }
 
-// Takes the dead objects out of everything that the main thread can reach, and has them freed.
+// Signs the dead objects off from everything that the main thread can reach.
 void Sweep() {
-    for (int slot : DeadSlots) {
+    GCObjectTable& table = Collector.table;
+    for (int slot : DeadSlotsWithCare) {
         // An object may take another one with it.
-        if (WZObjectBase* object = Collector.table[slot]) object->DetachWeakRefs();
+        if (table[slot]) table[slot]->DetachWeakRefs();
     }
-
-    std::vector<WZObjectBase*> methods;
-    bool anyRemembered = false;
-    for (int slot : DeadSlots) {
-        WZObjectBase* object = Collector.table[slot];
-        if (!object) continue;
-        if (object->tableSlot != slot)
-            DebugConsole.Output("Entry in wrong slot - entry = %d, actual = %d\n", object->tableSlot, slot);
-        Collector.table.Remove(slot);
-        object->tableSlot = -1;
-        anyRemembered |= std::exchange(object->rememberedBy, 0) != 0;
-        if (object->objectKind == OBJECT_METHOD)
-            methods.push_back(object);
-        else
-            GC_AddToBatch(object);
-    }
-    for (int i = 0; anyRemembered && i <= Collector.boundary; ++i)
-        std::erase_if(Collector.generations[i].remembered,
-                      [](const WZObjectBase* object) { return object->tableSlot < 0; });
-    for (WZObjectBase* method : methods)
-        delete method;
-    GC_FreeBatch(Multithreaded);
-}
-
-// What survived a look at three generations or more is worth looking at less often. Closing the gaps in the
-// table at the same time keeps the next sweeps short.
-void PromoteSurvivors(int boundary) {
-    if (boundary < 2) return;
-    for (int i = boundary - 2; i >= 0; --i) {
-        for (WZObjectBase* object : Collector.generations[i].remembered) {
-            object->rememberedBy &= ~(1u << i);
-            GC_Remember(i + 1, object);
+    for (const std::vector<int>& slots : {std::cref(DeadSlots), std::cref(DeadSlotsWithCare)}) {
+        for (int slot : slots) {
+            if (!table[slot]) continue;
+            GC_AddToBatch(table[slot]);
+            table.RemoveDead(slot);
         }
-        Collector.generations[i].remembered.clear();
     }
-    const SlotRange range = RangeOf(boundary);
-    for (int i = 0; i <= boundary; ++i) {
-        Collector.generations[i].minSlot = INT32_MAX;
-        Collector.generations[i].maxSlot = -1;
-    }
-    Collector.table.Compact(range.begin, range.end, [=](WZObjectBase* object, int slot) {
-        if (object->generation < boundary - 1) ++object->generation;
-        object->tableSlot = slot;
-        Collector.generations[object->generation].NoteSlot(slot);
-    });
+    table.ForgetRemoved();
 }
 
 void UpdateFigures(int boundary, int collected) {
@@ -268,8 +237,10 @@ void MarkAndSweep(int boundary, bool force) {
     Sweep();
     const int done = Collector.boundary;
     EndCycle();
-    PromoteSurvivors(done);
-    UpdateFigures(done, static_cast<int>(DeadSlots.size()));
+    // What survived a look at three generations or more is worth looking at less often.
+    if (done >= 2) Collector.table.Promote(done - 1);
+    UpdateFigures(done, static_cast<int>(DeadSlots.size() + DeadSlotsWithCare.size()));
+    GC_FreeBatch(Multithreaded); // last, because the thread looks at slots that promotion may change
     CycleCompleted = true;
 }
 
@@ -353,12 +324,10 @@ void GC_ResetGenerations() {
     GC_ProcessFreeLists();
     Planned = 0;
     Frame = 0;
-    for (int i = 0; i < GC_GENERATION_COUNT; ++i) {
-        GCGeneration& generation = Collector.generations[i];
-        for (WZObjectBase* object : generation.remembered)
-            object->rememberedBy &= ~(1u << i);
+    Collector.table.ForgetAll();
+    for (GCGeneration& generation : Collector.generations)
         generation = {};
-    }
+    Collector.disposeVariable = -1; // the next game has names of its own
 }
 
 // --- settings and figures ---
@@ -388,8 +357,7 @@ GCStatistics GC_GetStatistics() {
     statistics.frame = Frame;
     statistics.generationCollected = LastCollected;
     for (int slot = 0; slot < Collector.table.Slots(); ++slot) {
-        if (const WZObjectBase* object = Collector.table[slot])
-            ++statistics.objectsInGeneration[object->generation];
+        if (Collector.table[slot]) ++statistics.objectsInGeneration[Collector.table.GenerationOf(slot)];
     }
     return statistics;
 }

@@ -7,10 +7,8 @@
 
 #include <cstdint>
 
+#include "value/object_table.h"
 #include "value/script_object.h"
-
-constexpr int GC_GENERATION_COUNT = 5;
-constexpr int GC_OLDEST_GENERATION = GC_GENERATION_COUNT - 1;
 
 // --- for everybody who stores references ---
 
@@ -31,7 +29,7 @@ class OwnerScope {
 };
 
 // --- for GCMark overrides ---
-void GC_QueueMark(WZObjectBase* object, bool force = false); // null does nothing
+void GC_QueueMark(WZObjectBase* object); // null does nothing
 
 // --- for the life of single objects, which script_object.h takes care of ---
 void GC_RegisterObject(WZObjectBase* object);

@@ -1,12 +1,6 @@
 // What the collector's own files share; nobody else includes it.
-//
-// Each object lives in a generation. A cycle looks at the generations up to its boundary and takes everything
-// older for alive, so it needs to know what older objects refer to: the remembered sets. For a reference from
-// a container of generation c to a value of a younger generation v, the value is remembered by v, and the
-// container by every generation between the two. The roots of a cycle are what its boundary remembers.
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -20,27 +14,19 @@ template<class Value> union NeverDestroyed {
     Value value;
 };
 
+// What is known of the cycles that had a generation as their boundary.
 struct GCGeneration {
-    std::vector<WZObjectBase*> remembered;
-    int minSlot = INT32_MAX; // at least the slots that its objects occupy
-    int maxSlot = -1;
-
-    // Of the last cycle that had this generation as its boundary.
+    // The last one.
     int lastFrame = -1; // never
     int touched = 0;
     int collected = 0;
     int64_t traversalTime = 0; // microseconds
 
-    // Of the cycle that later ones are measured against.
+    // The one that later ones are measured against.
     int baseTouched = 0;
     int baseCollected = 0;
     static constexpr float NO_RATIO = 4096;
     float collectRatio = NO_RATIO;
-
-    void NoteSlot(int slot) {
-        minSlot = std::min(minSlot, slot);
-        maxSlot = std::max(maxSlot, slot);
-    }
 };
 
 struct CollectorState {
@@ -58,14 +44,15 @@ struct CollectorState {
     int marked = 0;
     std::vector<uint32_t> bitmap;
 
-    // Objects to mark, worked off from `nextItem` on. One that was released meanwhile is null.
-    struct WorkItem {
-        WZObjectBase* object;
-        bool force; // whatever its generation is
-    };
-    std::vector<WorkItem> workList;
+    // What may have to be marked, from `nextItem` on. An object can stand here many times, and is not looked
+    // at before its turn: an array of thousands of objects must not cost more than its own length.
+    std::vector<WZObjectBase*> workList;
     size_t nextItem = 0;
-    bool forceNextMark = false;
+    // The same, whatever generation they are of.
+    std::vector<WZObjectBase*> roots;
+    bool isRoot = false; // the object being marked
+
+    int disposeVariable = -1; // the id of "@@Dispose@@" once there is one
 
     bool InRange(const WZObjectBase* object) const {
         return object->tableSlot >= rangeBegin && object->tableSlot < rangeEnd;
@@ -74,6 +61,3 @@ struct CollectorState {
 
 inline constinit NeverDestroyed<CollectorState> CollectorStorage;
 inline constexpr CollectorState& Collector = CollectorStorage.value;
-
-void GC_Remember(int generation, WZObjectBase* object);
-void GC_EmptyWorkList();

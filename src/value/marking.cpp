@@ -2,15 +2,15 @@
 #include "value/collector_state.h"
 
 bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
-    if (!Collector.forceNextMark && generation > Collector.boundary) return false;
-    Collector.forceNextMark = false;
     if (markEpoch == Collector.epoch) return false;
+    if (!Collector.isRoot && Collector.table.GenerationOf(tableSlot) > Collector.boundary) return false;
     markEpoch = Collector.epoch;
     if (tableSlot < bitCount) bitmap[tableSlot / 32] |= 1u << (tableSlot % 32);
     ++Collector.marked;
     flags &= ~OBJECT_DISPOSED; // it came back to life
 
-    GC_QueueMark(prototype);
+    // Thousands of objects share one prototype.
+    if (prototype && prototype->markEpoch != Collector.epoch) GC_QueueMark(prototype);
     if (variables) {
         for (const VariableMap::Entry& variable : *variables)
             RValue_QueueMark(*variable.value);

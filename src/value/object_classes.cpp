@@ -2,7 +2,7 @@
 // root container.
 #include <string>
 
-#include "value/collector.h"
+#include "value/collector_state.h"
 #include "value/object_release.h"
 #include "value/properties.h"
 #include "value/ref_array.h"
@@ -139,21 +139,24 @@ void CScriptRef::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
 // --- weak references ---
 
 void WZObjectBase::AddWeakRef(CWeakRef* reference) {
-    reference->position = static_cast<int>(weakRefs.size());
-    weakRefs.push_back(reference);
+    if (!weakRefs) weakRefs = std::make_unique<WeakRefs>();
+    reference->position = static_cast<int>(weakRefs->size());
+    weakRefs->push_back(reference);
+    Collector.table.SetNeedsCare(tableSlot);
 }
 
 void WZObjectBase::RemoveWeakRef(CWeakRef* reference) {
-    CWeakRef* last = weakRefs.back();
-    weakRefs[reference->position] = last;
+    CWeakRef* last = weakRefs->back();
+    (*weakRefs)[reference->position] = last;
     last->position = reference->position;
-    weakRefs.pop_back();
+    weakRefs->pop_back();
 }
 
 void WZObjectBase::DetachWeakRefs() {
-    for (CWeakRef* reference : weakRefs)
+    if (!weakRefs) return;
+    for (CWeakRef* reference : *weakRefs)
         reference->target = nullptr;
-    std::vector<CWeakRef*>().swap(weakRefs);
+    weakRefs.reset();
 }
 
 namespace {

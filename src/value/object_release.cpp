@@ -19,6 +19,7 @@ constexpr bool POOLS_ON = true;
 constexpr bool POOLS_ON = false; // sanitizers shall see each object go
 #endif
 
+// Chained through their prototypes.
 WZObjectBase* Pools[OBJECT_KIND_COUNT];
 
 } // namespace
@@ -26,7 +27,7 @@ WZObjectBase* Pools[OBJECT_KIND_COUNT];
 WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray) {
     WZObjectBase* object = Pools[kind];
     if (object) {
-        Pools[kind] = object->poolNext;
+        Pools[kind] = object->prototype;
         object->Renew(slotCount, defaultKind);
     } else {
         object = new WZObjectBase(kind, slotCount, defaultKind);
@@ -44,14 +45,14 @@ void WZObjectBase::Renew(int newSlotCount, uint32_t newDefaultKind) {
     getOwnProperty = nullptr;
     deleteProperty = nullptr;
     defineOwnProperty = nullptr;
-    poolNext = nullptr;
+    prototype = nullptr;
     GC_RegisterObject(this);
 }
 
 void WZObjectBase_FreePools() {
     for (WZObjectBase*& pool : Pools) {
         while (pool)
-            delete std::exchange(pool, pool->poolNext);
+            delete std::exchange(pool, pool->prototype);
     }
 }
 
@@ -124,12 +125,20 @@ void WZObjectBase::Dispose(WZObjectBase* object, bool keepSmallMap) {
     object->Free(keepSmallMap);
     if (!Object_IsPooledKind(kind)) return; // it has deleted itself
     if (POOLS_ON)
-        object->poolNext = std::exchange(Pools[kind], object);
+        object->prototype = std::exchange(Pools[kind], object);
     else
         delete object;
 }
 
 // --- what the collector thread hands back ---
+
+void GCFreeList::Release(RValue& value) {
+    // The count of an array that dies as well is of no interest any more.
+    const bool isDeadArray =
+        RValue_GetKind(value) == VALUE_ARRAY && (!value.array || value.array->tableSlot < 0);
+    if (value_detail::IsOneOf(value, value_detail::NEEDS_FREEING) && !isDeadArray) values.push_back(value);
+    value = RValue::Unset();
+}
 
 void GCFreeList::ReturnCell(RValue* cell) {
     cell->pointer = firstCell;
@@ -144,7 +153,7 @@ void GCFreeList::DeleteObject(WZObjectBase* object) {
         return;
     }
     ObjectChain& chain = objects[object->objectKind];
-    object->poolNext = std::exchange(chain.first, object);
+    object->prototype = std::exchange(chain.first, object);
     if (!chain.last) chain.last = object;
 }
 
@@ -152,15 +161,12 @@ void GCFreeList::WorkOff() {
     for (RValue& value : values)
         RValue_Free(value);
     values.clear();
-    for (RefDynamicArrayOfRValue* array : arrays)
-        delete array;
-    arrays.clear();
     if (firstCell) VarSlotPool_ReturnChain(firstCell, lastCell, cellCount);
     firstCell = lastCell = nullptr;
     cellCount = 0;
     for (int kind = 0; kind < OBJECT_KIND_COUNT; ++kind) {
         ObjectChain& chain = objects[kind];
-        if (chain.first) chain.last->poolNext = std::exchange(Pools[kind], chain.first);
+        if (chain.first) chain.last->prototype = std::exchange(Pools[kind], chain.first);
         chain = {};
     }
 }

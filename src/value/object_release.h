@@ -11,13 +11,8 @@
 class GCFreeList {
   public:
     // Takes over what the value holds, if its release touches a count or another object, and unsets it.
-    void Release(RValue& value) {
-        if (value_detail::IsOneOf(value, value_detail::NEEDS_FREEING)) values.push_back(value);
-        value = RValue::Unset();
-    }
+    void Release(RValue& value);
     void ReturnCell(RValue* cell);
-    // Deleted after all values were released, because those may count down this array.
-    void DeleteArray(RefDynamicArrayOfRValue* array) { arrays.push_back(array); }
     // For objects without a class of their own, which are used again.
     void DeleteObject(WZObjectBase* object);
 
@@ -25,11 +20,10 @@ class GCFreeList {
 
   private:
     std::vector<RValue> values;
-    std::vector<RefDynamicArrayOfRValue*> arrays;
     RValue* firstCell = nullptr; // chained through their payloads
     RValue* lastCell = nullptr;
     int cellCount = 0;
-    struct ObjectChain { // through poolNext
+    struct ObjectChain { // through their prototypes
         WZObjectBase* first = nullptr;
         WZObjectBase* last = nullptr;
     };
@@ -43,6 +37,9 @@ void GC_StopThread();
 constexpr bool Object_IsPooledKind(ObjectKind kind) {
     return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
 }
+
+// For arrays that were emptied on the collector thread: dead objects of the same batch still look at them.
+void GC_DeleteAfterBatch(RefDynamicArrayOfRValue* array);
 
 // --- for the collector's sweep ---
 

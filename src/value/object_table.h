@@ -1,48 +1,72 @@
-// The collector's table of all objects. An object's slot is also its bit in the mark bitmap, so while a cycle
-// runs over a range of slots, no new object is put there: it would look dead.
+// The collector's table of all objects, and the generations they live in. An object's slot is also its bit in
+// the mark bitmap. What a cycle must know of an object stands beside it in the table, so that the memory of
+// thousands of dead objects is left alone until the collector thread comes to it.
+//
+// A cycle looks at the generations up to its boundary and takes everything older for alive, so it needs to
+// know what older objects refer to: the remembered sets. For a reference from a container of generation c to
+// a value of a younger generation v, the value is remembered by v, and the container by every generation
+// between the two. The roots of a cycle are what its boundary remembers.
 #pragma once
 
+#include <cstdint>
 #include <vector>
 
 class WZObjectBase;
 
+constexpr int GC_GENERATION_COUNT = 5;
+constexpr int GC_OLDEST_GENERATION = GC_GENERATION_COUNT - 1;
+
 class GCObjectTable {
   public:
-    int Add(WZObjectBase* object);
-    void Remove(int slot);
-
-    // Keeps new objects out of [begin, end) until the next call.
-    void Reserve(int begin, int end);
-    // Closes the gaps in [begin, end) without changing the order. The caller tells the objects.
-    template<class Moved> void Compact(int begin, int end, Moved moved);
+    // `needsCare`: the main thread has something to do for the object when it dies.
+    int Add(WZObjectBase* object, int generation, bool needsCare);
+    void Remove(int slot); // also from the remembered sets
+    // The same for many objects at once; the remembered sets wait until ForgetRemoved.
+    void RemoveDead(int slot);
+    void ForgetRemoved();
 
     WZObjectBase* operator[](int slot) const { return objects[slot]; }
-    int Slots() const { return static_cast<int>(objects.size()); } // one more than the highest slot in use
+    int Slots() const { return static_cast<int>(objects.size()); } // one more than the highest in use
+    int FirstYoungSlot() const { return firstYoungSlot; }          // generation 0 has no slots below
     int Count() const { return count; }
 
+    int GenerationOf(int slot) const { return notes[slot] & GENERATION; }
+    bool NeedsCare(int slot) const { return notes[slot] & (CARE | REMEMBERED_BY_ANY); }
+    void SetNeedsCare(int slot) { notes[slot] |= CARE; }
+    void SetAllNeedCare();
+
+    void Remember(int generation, int slot) {
+        if (!(notes[slot] & RememberedBy(generation))) AddRemembered(generation, slot);
+    }
+    void Forget(int generation, int slot);
+    const std::vector<int>& Remembered(int generation) const { return remembered[generation]; }
+    void ForgetAll();
+
+    // New objects get no slot that a running cycle looks at: they would look dead.
+    void BeginCycle();
+    void EndCycle();
+
+    // Makes every object of the generations below `limit` one generation older, and the remembered sets with
+    // them. Nothing is young then, and new objects get slots behind all others. When there are more gaps than
+    // objects, the gaps are closed.
+    void Promote(int limit);
+
   private:
+    static constexpr uint16_t GENERATION = 7;
+    static constexpr uint16_t CARE = 8;
+    static constexpr uint16_t REMEMBERED_BY_ANY = 0x1F0;
+    static constexpr uint16_t RememberedBy(int generation) { return 0x10 << generation; }
+
+    void AddRemembered(int generation, int slot);
+    void CloseGaps();
+
     std::vector<WZObjectBase*> objects; // null for a free slot
-    std::vector<int> freeSlots;         // all of them, except those in `reservedSlots`
-    std::vector<int> reservedSlots;
-    int reservedBegin = 0;
-    int reservedEnd = 0;
+    std::vector<uint16_t> notes;
+    std::vector<int> remembered[GC_GENERATION_COUNT]; // slots
+    bool rememberedRemoved = false;                   // some of these slots are empty
+    std::vector<int> freeSlots;
+    std::vector<int> heldSlots; // free as well, once the running cycle has ended
+    int firstYoungSlot = 0;
+    int cycleEnd = 0; // slots below are being looked at
     int count = 0;
 };
-
-template<class Moved> void GCObjectTable::Compact(int begin, int end, Moved moved) {
-    int free = begin;
-    for (int slot = begin; slot < end; ++slot) {
-        WZObjectBase* object = objects[slot];
-        if (!object) continue;
-        objects[slot] = nullptr;
-        objects[free] = object;
-        moved(object, free++);
-    }
-    std::erase_if(freeSlots, [=](int slot) { return slot >= begin && slot < end; });
-    if (end == Slots()) {
-        objects.resize(free);
-    } else {
-        for (int slot = end - 1; slot >= free; --slot)
-            freeSlots.push_back(slot);
-    }
-}

@@ -91,7 +91,7 @@ void RefDynamicArrayOfRValue::FreeDeferred(bool keepSmallMap, GCFreeList& freeLi
         freeList.Release(items[i]);
     }
     length = 0;
-    freeList.DeleteArray(this);
+    GC_DeleteAfterBatch(this);
 }
 
 // --- making arrays ---

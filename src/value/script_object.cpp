@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "value/arguments.h"
-#include "value/collector.h"
+#include "value/collector_state.h"
 #include "value/object_release.h"
 #include "value/upcalls.h"
 
@@ -28,7 +28,7 @@ WZObjectBase::WZObjectBase(ObjectKind kind, int slotCount, uint32_t defaultKind)
 // taken off every list and emptied before.
 WZObjectBase::~WZObjectBase() {
     if (tableSlot >= 0) GC_ForgetObject(this);
-    if (!weakRefs.empty()) WZObjectBase::DetachWeakRefs();
+    WZObjectBase::DetachWeakRefs();
     FreeContents(false);
 }
 
@@ -40,6 +40,7 @@ RValue& WZObjectBase::GetOrAddVar(int id) {
     RValue* cell = VarSlotPool_Alloc();
     *cell = EmptyCell(defaultKind);
     variables->Insert(id, cell);
+    if (id == Collector.disposeVariable) Collector.table.SetNeedsCare(tableSlot);
     return *cell;
 }
 

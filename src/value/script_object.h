@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -20,7 +21,7 @@ class CWeakRef;
 class GCFreeList;
 
 // What family an object belongs to.
-enum ObjectKind : int32_t {
+enum ObjectKind : int16_t {
     OBJECT_STRUCT = 0,
     OBJECT_INSTANCE = 1,
     OBJECT_GETTER_SETTER = 2, // game code's own property: the getter in variable 0, the setter in variable 1
@@ -54,11 +55,11 @@ enum PropertyFlags : uint32_t {
     PROPERTY_NORMAL = PROPERTY_ENUMERABLE | PROPERTY_HIDDEN, // what a variable gets that game code writes
 };
 
-enum ObjectFlags : uint32_t {
+enum ObjectFlags : uint16_t {
     OBJECT_EXTENSIBLE = 1,  // new variables may be added
     OBJECT_DISPOSED = 2,    // its dispose method has run
     OBJECT_CONSTRUCTOR = 4, // on a method: its function builds structs
-    OBJECT_QUEUED = 16,     // waits on the collector's work list
+    OBJECT_REFERENCED = 16, // another object has referred to it
     OBJECT_ROOTED = 32,     // registered in the root container
 };
 
@@ -174,17 +175,15 @@ class WZObjectBase : public CInstanceBase {
     void AddWeakRef(CWeakRef* reference);
     void RemoveWeakRef(CWeakRef* reference);
 
+    // The order keeps what the collector looks at together, and a plain object within 128 bytes.
     WZObjectBase* prototype = nullptr; // set through SetPrototype
     const char* className = nullptr;   // not owned
-    uint32_t flags = OBJECT_EXTENSIBLE;
+    uint16_t flags = OBJECT_EXTENSIBLE;
     ObjectKind objectKind;
 
     // The collector's notes about the object. Nobody else writes them.
     int32_t tableSlot = -1;
-    int32_t generation = 0;
     uint32_t markEpoch = 0;
-    uint32_t rememberedBy = 0; // one bit for each generation
-    int32_t queuePosition = 0; // while OBJECT_QUEUED is set
 
     int32_t slotCount = 0;
     int32_t slotCapacity = 0; // of the slot array
@@ -194,8 +193,8 @@ class WZObjectBase : public CInstanceBase {
     DeletePropertyHandler deleteProperty = nullptr;
     PutPropertyHandler defineOwnProperty = nullptr;
 
-    WZObjectBase* poolNext = nullptr; // while the object waits in a pool to be used again
-    std::vector<CWeakRef*> weakRefs;  // those that point here
+    using WeakRefs = std::vector<CWeakRef*>;
+    std::unique_ptr<WeakRefs> weakRefs; // those that point here; null when there are none
 
   private:
     friend WZObjectBase* WZObjectBase_Alloc(int, uint32_t, ObjectKind, bool);
