@@ -90,14 +90,14 @@ const char* ParseHexadecimal(const char* digits, RValue& out, bool keepInt64) {
     return end == digits ? nullptr : end;
 }
 
-// Answers where the number ends; null when there is none.
+// Answers where the number ends.
 const char* ParseDecimal(const char* text, RValue& out) {
-    const char* unsignedText = text + (*text == '+' || *text == '-');
-    if (std::strncmp(unsignedText, "Infinity", 8) == 0) {
+    const bool isSigned = *text == '+' || *text == '-';
+    if (std::strncmp(text + isSigned, "Infinity", 8) == 0) {
         out = RValue::Real(*text == '-' ? -INFINITE : INFINITE);
-        return unsignedText + 8;
+        return text + isSigned + 8;
     }
-    if (!JS_IsRadixDigit(*unsignedText, 10) && *unsignedText != '.') return nullptr;
+    if (!isSigned && !JS_IsRadixDigit(*text, 10) && *text != '.') return text; // nor "inf" and "nan"
     char* end = nullptr;
     out = RValue::Real(std::strtod(text, &end));
     return end;

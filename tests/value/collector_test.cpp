@@ -123,4 +123,142 @@ TEST_F(Collector, NeverFreesWhatCanBeReached) {
     EXPECT_EQ(Deaths(), static_cast<int>(deaths.size()));
 }
 
+// A hundred thousand live objects take many frames to mark, and no frame pays for more than its share.
+TEST_F(Collector, MarkingKeepsItsBudget) {
+    ScopedValue lists = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    GlobalObject->Add("lists", lists, PROPERTY_NORMAL);
+    for (int i = 0; i < 100; ++i) {
+        ScopedValue list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+        lists.array->Push(list);
+        for (int j = 0; j < 1000; ++j)
+            list.array->Push(NewStruct());
+    }
+    GC_CollectGenerations(-1); // takes note of their number, and marks as many as it was growing by
+    std::vector<int64_t> steps;
+    for (const int frame = GC_GetStatistics().frame; GC_GetStatistics().frame == frame;) {
+        const int64_t start = ThreadTime();
+        GC_CollectGenerations(-1);
+        steps.push_back(ThreadTime() - start);
+    }
+    EXPECT_GT(steps.size(), 10u);
+    std::sort(steps.begin(), steps.end());
+    EXPECT_LT(steps[steps.size() / 2], 2 * GC_GetTargetFrameTime());
+}
+
+// What an older object let go of stays remembered until a cycle looks at both. That such a cycle comes must
+// not depend on what the very first one found.
+TEST_F(Collector, FreesWhatTheGlobalObjectLetsGoOf) {
+    GC_CollectGenerations(-1);
+    int most = 0;
+    for (int frame = 0; frame < 10000; ++frame) {
+        NewStruct(GlobalObject, "latest");
+        GC_CollectGenerations(-1);
+        most = std::max(most, ObjectCount());
+    }
+    EXPECT_LT(most, 2000);
+}
+
+TEST_F(Collector, RunsWhenEnabledOrAsked) {
+    Watch(NewStruct(GlobalObject, "dropped"));
+    Clear(GlobalObject, "dropped");
+    GC_SetEnabled(false);
+    GC_CollectGenerations(-1);
+    EXPECT_EQ(GC_GetStatistics().frame, 0);
+
+    GC_Request();
+    GC_CollectGenerations(-1);
+    const GCStatistics statistics = GC_GetStatistics();
+    EXPECT_EQ(statistics.frame, 1);
+    EXPECT_EQ(statistics.generationCollected, 3);
+    EXPECT_EQ(statistics.objectsCollected, 1);
+    GC_WaitForThread();
+    GC_ProcessFreeLists();
+    EXPECT_EQ(Deaths(), 1);
+}
+
+// --- dispose methods ---
+
+int DisposeCalls = 0;
+bool ComesBack = false;
+
+void OnDispose(RValue&, CInstance* self, CInstance*, int, RValue*) {
+    ++DisposeCalls;
+    if (ComesBack) GlobalObject->AddObject("saved", reinterpret_cast<WZObjectBase*>(self), PROPERTY_NORMAL);
+}
+
+TEST_F(Collector, DyingObjectsAreDisposedOfOnceForEachDeath) {
+    DisposeCalls = 0;
+    WZObjectBase* object = NewStruct(GlobalObject, "saved");
+    Watch(object);
+    object->AddObject("@@Dispose@@", JS_NewFunctionObject(OnDispose, 0, false), 0);
+    const auto letDie = [&](bool comesBack) {
+        ComesBack = comesBack;
+        Clear(GlobalObject, "saved");
+        CollectAll();
+    };
+    letDie(true);
+    EXPECT_EQ(DisposeCalls, 1);
+    EXPECT_EQ(Deaths(), 0) << "its method has stored it";
+    letDie(false);
+    EXPECT_EQ(DisposeCalls, 2);
+    EXPECT_EQ(Deaths(), 1);
+
+    object = NewStruct(GlobalObject, "saved");
+    object->AddObject("@@Dispose@@", JS_NewFunctionObject(OnDispose, 0, false), 0);
+    GC_SetGameRunning(false); // the scripts are gone
+    letDie(false);
+    EXPECT_EQ(DisposeCalls, 2);
+}
+
+TEST_F(Collector, ReleasingAStructCallsItsDisposeFunction) {
+    DisposeCalls = 0;
+    ComesBack = true;
+    ScopedValue value = NewStruct();
+    Watch(value.object);
+    value.object->AddObject("dispose", JS_NewFunctionObject(OnDispose, 0, false), PROPERTY_NORMAL);
+    WZObjectBase::Dispose(value.object, true);
+    EXPECT_EQ(DisposeCalls, 1);
+    EXPECT_EQ(GlobalObject->FindVarByName("saved")->object, value.object);
+    EXPECT_EQ(Deaths(), 0) << "somebody holds it now";
+
+    WZObjectBase* locals = Locals_Create(2);
+    Watch(locals);
+    locals->AddObject("dispose", JS_NewFunctionObject(OnDispose, 0, false), PROPERTY_NORMAL);
+    WZObjectBase::Dispose(locals, true);
+    EXPECT_EQ(DisposeCalls, 1) << "a local variable is only called when the function says so";
+    EXPECT_EQ(Deaths(), 1);
+}
+
+// --- weak references ---
+
+CWeakRef* NewWeakRef(WZObjectBase* holder, const char* member, WZObjectBase* target) {
+    auto* reference = new CWeakRef;
+    reference->SetTarget(target);
+    target->AddWeakRef(reference);
+    holder->AddObject(member, reference, PROPERTY_NORMAL);
+    return reference;
+}
+
+TEST_F(Collector, WeakReferencesKeepNothingAlive) {
+    WZObjectBase* target = NewStruct(GlobalObject, "target");
+    CWeakRef* first = NewWeakRef(GlobalObject, "first", target);
+    NewWeakRef(GlobalObject, "second", target);
+    NewWeakRef(GlobalObject, "third", target);
+    const auto read = [&] {
+        ScopedValue answer;
+        Array_GetIndexed(answer, *first->FindVarByName("ref"), first, WHOLE_VALUE);
+        return answer;
+    };
+    CollectAll();
+    EXPECT_EQ(read().object, target);
+
+    Clear(GlobalObject, "second"); // unreachable itself, with its target alive
+    CollectAll();
+    EXPECT_EQ(target->weakRefs->size(), 2u);
+
+    Clear(GlobalObject, "target");
+    CollectAll();
+    EXPECT_EQ(read().kind, VALUE_UNDEFINED);
+}
+
 } // namespace

@@ -46,10 +46,14 @@ class ObjectWorld : public testing::Test {
         return count;
     }
 
-    // A struct that a member of another one holds.
-    static WZObjectBase* NewStruct(WZObjectBase* holder, const char* member) {
+    static ScopedValue NewStruct() {
         ScopedValue value;
         JS_NewPlainObject(value);
+        return value;
+    }
+    // A struct that a member of another one holds.
+    static WZObjectBase* NewStruct(WZObjectBase* holder, const char* member) {
+        const ScopedValue value = NewStruct();
         holder->Add(member, value, PROPERTY_NORMAL);
         return value.object;
     }
