@@ -29,7 +29,7 @@ class Properties : public ObjectWorld {
 void AnswerStruct(RValue& result, CInstance*, CInstance*, int, RValue*) { JS_NewPlainObject(result); }
 void AnswerText(RValue& result, CInstance*, CInstance*, int, RValue*) { RValue_SetString(result, " 42 "); }
 void AnswerWidth(RValue& result, CInstance* self, CInstance*, int, RValue*) {
-    result = *reinterpret_cast<WZObjectBase*>(self)->FindVarByName("width");
+    RValue_CopyConstruct(result, *reinterpret_cast<WZObjectBase*>(self)->FindVarByName("width"));
 }
 void StoreWidth(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     reinterpret_cast<WZObjectBase*>(self)->Add("width", args[0], PROPERTY_NORMAL);
