@@ -22,7 +22,7 @@ class CodeTable {
     int Find(const std::string& name, const Listing& listing);
     // The same for code that may be missing: -1.
     int FindOptional(const std::string& name, const Listing& listing) {
-        return listing.Empty() ? -1 : Find(name, listing);
+        return listing.Empty() && !entryNumbers.contains(name) ? -1 : Find(name, listing);
     }
 
     void WriteChunks(); // CODE, VARI and FUNC

@@ -44,8 +44,9 @@ class DataWriter {
     void Zeros(size_t count) { bytes.resize(bytes.size() + count); }
     void Align(); // to the next multiple of four: the engine reads many records where they lie
 
-    // References. An empty text is a text too; NoOffset says that there is none.
+    // References. An empty text is a text too, other than none at all.
     void Text(std::string_view text);
+    void TextOrNone(std::string_view text) { text.empty() ? NoOffset() : Text(text); }
     void NoOffset() { UInt32(0); }
     void Offset(Place place, uint32_t beyond = 0);
     void RelativeOffset(Place place, uint32_t beyond = 0); // counted from where this offset itself stands

@@ -39,7 +39,11 @@ struct SourceText {
 };
 
 using Name = SourceText;    // of another resource, or its number; empty for none
-using Listing = SourceText; // bytecode, one instruction a line; empty for none
+using Listing = SourceText; // bytecode, one instruction a line; see listing_assembler.h
+
+// Code without a listing is looked up by its name among the game's code entries or compiled functions. Events
+// must find theirs: "zvl_Object_obj_ball_Step_0". Rooms and instances may have some:
+// "zvl_Room_room_start_Create", "zvl_Instance_room_start_100003_Create" and "..._PreCreate".
 
 constexpr uint32_t OPAQUE_WHITE = 0xFFFFFFFF; // colours are blue, green, red from the top, alpha above them
 

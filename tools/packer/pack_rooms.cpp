@@ -42,7 +42,7 @@ void GamePacker::WriteRoom(const Room& room) {
         throw PackError(room.name.Place() + "The room " + room.name.text +
                         " has layers, but the game has none");
     writer.Text(room.name.text);
-    writer.Text(room.caption);
+    writer.TextOrNone(room.caption);
     writer.Int32(room.width);
     writer.Int32(room.height);
     writer.Int32(room.speed);
@@ -202,7 +202,7 @@ void GamePacker::WriteElements(const Layer& layer) {
 
     // Sprites and sequences share the form of their records.
     const auto writeElement = [&](const auto& element, int number, float speed, float position) {
-        writer.Text(element.name);
+        writer.TextOrNone(element.name);
         writer.Int32(number);
         writer.Int32(element.x);
         writer.Int32(element.y);
