@@ -68,6 +68,15 @@ template<class Key, class Value, class Keys = RobinHoodKey<Key>> class CRobinHoo
         int32_t index = FindIndex(key);
         return index < 0 ? nullptr : entries + index;
     }
+    // For whoever asks for the same key again and again: `place` remembers where it was found last.
+    Entry* FindAgain(Key key, int64_t& place) const {
+        Entry& last = entries[place & mask];
+        if (last.hash != 0 && Keys::Equal(last.key, key)) return &last;
+        const int32_t index = FindIndex(key);
+        if (index < 0) return nullptr;
+        place = index;
+        return entries + index;
+    }
     int32_t FindIndex(Key key) const {
         const uint32_t hash = StoredHash(key);
         int32_t position = hash & mask;

@@ -16,6 +16,7 @@ const char* Object_GetName(int) { return "<undefined>"; }
 
 int BuiltIn_InstanceVarCount = 0;
 int Variable_BuiltIn_Find(const char*) { return -1; }
+int Variable_BuiltIn_Count() { return 0; }
 const char* Variable_BuiltIn_GetName(int) { return "<unknown variable>"; }
 bool Variable_BuiltIn_CanSet(int) { return false; }
 bool Variable_BuiltIn_Get(WZObjectBase*, int, int, RValue&) { return false; }

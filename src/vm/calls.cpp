@@ -92,8 +92,8 @@ VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValu
                               .other = callee.other,
                               .entry = callee.entry,
                               .extras = nullptr};
-    for (int local = 1; local <= callee.function->localCount; ++local)
-        record->Slot(-local) = RValue::Unset();
+    for (int local = 0; local < callee.function->localCount; ++local)
+        record->Local(local) = RValue::Unset();
     frame.record = record;
     UseCaller(*record);
     PrepareExtras(*record, callee);
@@ -105,8 +105,8 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     if (abandoned)
         for (int16_t slot : record.function->liveSets[record.function->OriginOf(abandoned).live])
             RValue_Free(record.Slot(slot));
-    for (int local = 1; local <= record.function->localCount; ++local)
-        RValue_Free(record.Slot(-local));
+    for (int local = 0; local < record.function->localCount; ++local)
+        RValue_Free(record.Local(local));
     if (record.extras) ReleaseExtras(record);
     if (!record.caller) {
         frame.finished = true; // the arguments go back to whoever gave them
@@ -185,8 +185,12 @@ const VMStep* CallScript(VMExecFrame& frame, const VMStep* step, CScript* script
     return callee.function->steps.data();
 }
 
-RValue* ArgumentsOf(VMExecFrame& frame, const VMStep* step) {
-    return &frame.record->Slot(step->a) + 1 - step->c;
+// Every call instruction tells how many arguments it brings.
+int ArgumentCount(const VMStep* step) { return step->word & 0xFFFF; }
+
+// They end where the result will stand.
+RValue* ArgumentsOf(VMExecFrame& frame, const VMStep* step, int count) {
+    return &frame.record->Slot(step->a) + 1 - count;
 }
 
 } // namespace
@@ -194,8 +198,9 @@ RValue* ArgumentsOf(VMExecFrame& frame, const VMStep* step) {
 const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
     VMCallSite& site = *step->site;
     CScript* script = Script_Get(site.script);
+    const int count = ArgumentCount(step);
     const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
-    const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step), step->c);
+    const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step, count), count);
 
     // The loop calls plain functions by itself from now on.
     const VMCallRecord& record = *frame.record;
@@ -203,7 +208,7 @@ const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
     site.function = const_cast<VMFunction*>(record.function);
     site.entry = record.entry;
     site.generation = VM_CodeGeneration;
-    site.plain = !record.extras && step->c >= record.function->argumentCount &&
+    site.plain = !record.extras && count >= record.function->argumentCount &&
                  !(record.entry->flags & CODE_CONSTRUCTOR);
     return next;
 }
@@ -212,7 +217,8 @@ const VMStep* VM_CallComputedStep(VMExecFrame& frame, const VMStep* step) {
     const ScopedValue id = VM_TakeOperand(*frame.record, step->b, step->flags & VMSTEP_FREES_B);
     const int script = Arg_GetInt32(&id, 0) - FIRST_SCRIPT_ID;
     const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
-    return CallScript(frame, step, Script_Get(script), callee, ArgumentsOf(frame, step), step->c);
+    const int count = ArgumentCount(step) - 1; // the id was one of them
+    return CallScript(frame, step, Script_Get(script), callee, ArgumentsOf(frame, step, count), count);
 }
 
 // --- built-in and extension functions ---------------------------------------------------------------------
@@ -250,17 +256,18 @@ class BuiltinCall {
 
 const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
     const VMCallRecord& record = *frame.record;
-    RValue* arguments = ArgumentsOf(frame, step);
+    const int count = ArgumentCount(step);
+    RValue* arguments = ArgumentsOf(frame, step, count);
     const auto id = static_cast<uint32_t>(step->extra);
     ScopedValue result;
     if (id < BuiltinFunctions.size()) {
         const BuiltinFunction& function = BuiltinFunctions[id];
         ProfilerMark mark(PROFILER_BUILTIN, static_cast<int>(id));
-        BuiltinCall call(frame, function, arguments, step->c);
-        function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other), step->c,
+        BuiltinCall call(frame, function, arguments, count);
+        function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other), count,
                          call.arguments.Values());
     } else {
-        ReleaseValues(arguments, step->c);
+        ReleaseValues(arguments, count);
         Error_Raise("attempting to call invalid function with script index %d", step->extra);
     }
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
@@ -269,10 +276,11 @@ const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
 
 const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
     const VMCallRecord& record = *frame.record;
-    VMBuiltinArguments arguments(ArgumentsOf(frame, step), step->c);
+    const int count = ArgumentCount(step);
+    VMBuiltinArguments arguments(ArgumentsOf(frame, step, count), count);
     ScopedValue result;
     Extension_CallFunction(Object_AsCaller(record.self), Object_AsCaller(record.other),
-                           step->extra - FIRST_EXTENSION_ID, step->c, arguments.Values(), result);
+                           step->extra - FIRST_EXTENSION_ID, count, arguments.Values(), result);
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
     return FinishCall(frame, step, result.Take());
 }
@@ -352,14 +360,15 @@ const VMStep* CallMethodScript(VMExecFrame& frame, const VMStep* step, const CSc
 
 const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
-    ScopedValue callee = ScopedValue::Owning(record.Slot(step->b));
-    ScopedValue self = ScopedValue::Owning(record.Slot(step->b + 1));
-    RValue* arguments = &record.Slot(step->b) + 2;
+    RValue* values = &record.Slot(step->b);
+    ScopedValue callee = ScopedValue::Owning(values[0]), self = ScopedValue::Owning(values[1]);
+    RValue* arguments = values + 2;
+    const int count = ArgumentCount(step);
     BindNumber(callee);
     CScriptRef* method = RValue_GetMethod(callee);
-    if (method && method->script) return CallMethodScript(frame, step, *method, self, arguments, step->c);
+    if (method && method->script) return CallMethodScript(frame, step, *method, self, arguments, count);
 
-    VMBuiltinArguments taken(arguments, step->c);
+    VMBuiltinArguments taken(arguments, count);
     ScopedValue result;
     if (!method) {
         ReportNoMethod(callee);
@@ -368,8 +377,8 @@ const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
     } else {
         WZObjectBase* object = SelfOfValue(record, self);
         const bool isBound = RValue_GetKind(method->boundSelf) == VALUE_OBJECT && method->boundSelf.object;
-        if (!object && !isBound) Error_Raise("Unable to get object for index %d\n", RValue_ToInt32(self));
-        Call_ScriptFunction(object, record.other, result, method, step->c, taken.Values());
+        if (!object && !isBound) Error_Raise("Unable to get object for index %d\n", VM_ItemInt32(self));
+        Call_ScriptFunction(object, record.other, result, method, count, taken.Values());
     }
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
     return FinishCall(frame, step, result.Take());

@@ -110,7 +110,7 @@ WZObjectBase* LocalsObject(const VMCallRecord& record) {
 void CopyToStruct(VMCallRecord& record, WZObjectBase* locals) {
     OwnerScope owner(locals);
     for (size_t i = 0; i < record.function->localIds.size(); ++i) {
-        const RValue& value = record.Slot(-1 - static_cast<int>(i));
+        const RValue& value = record.Local(static_cast<int>(i));
         if (value.kind != VALUE_UNSET)
             RValue_Assign(locals->GetOrAddVar(record.function->localIds[i]), value);
     }
@@ -119,7 +119,7 @@ void CopyToStruct(VMCallRecord& record, WZObjectBase* locals) {
 void CopyFromStruct(VMCallRecord& record, const WZObjectBase* locals) {
     for (size_t i = 0; i < record.function->localIds.size(); ++i)
         if (const RValue* value = locals->FindVar(record.function->localIds[i]))
-            RValue_Assign(record.Slot(-1 - static_cast<int>(i)), *value);
+            RValue_Assign(record.Local(static_cast<int>(i)), *value);
 }
 
 } // namespace

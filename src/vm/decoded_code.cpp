@@ -144,9 +144,9 @@ VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace 
     }
 }
 
-int VMFunction::SlotOfLocal(int variableId) const {
+int VMFunction::FindLocal(int variableId) const {
     const auto known = std::find(localIds.begin(), localIds.end(), variableId);
-    return known == localIds.end() ? 0 : -1 - static_cast<int>(known - localIds.begin());
+    return known == localIds.end() ? -1 : static_cast<int>(known - localIds.begin());
 }
 
 void VMFunction::Clear() {

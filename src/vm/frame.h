@@ -61,7 +61,9 @@ struct alignas(16) VMCallRecord {
     VMCallExtras* extras; // null for most
 
     RValue* Slots() { return reinterpret_cast<RValue*>(this); }
-    RValue& Slot(int slot) { return Slots()[slot]; }
+    // A place as steps name it, in halves of a value: the processor adds those without extra work.
+    RValue& Slot(int place) { return *reinterpret_cast<RValue*>(reinterpret_cast<int64_t*>(this) + place); }
+    RValue& Local(int index) { return Slots()[-1 - index]; }
     VMCallExtras& Extras() {
         if (!extras) extras = new VMCallExtras;
         return *extras;

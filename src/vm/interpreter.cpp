@@ -1,6 +1,10 @@
 // The interpreter's loop. Each step names the place in here that runs it, so going on is one jump. What is
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
 #include <cmath>
+#include <cstring>
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
 
 #include "core/memory_manager.h"
 #include "core/profiler_marks.h"
@@ -21,23 +25,54 @@ constexpr uint32_t BRANCHES_PER_PUMP = 4096;
 // Kinds as bits by the low five bits of the kind word, as RValue's own tests take them.
 constexpr uint32_t COUNTED = 1u << VALUE_STRING | 1u << VALUE_ARRAY | 1u << VALUE_PTR;
 constexpr uint32_t PLAIN_TO_COPY = ~(COUNTED | 1u << (VALUE_UNSET & 31));
+constexpr uint32_t PLAIN_TO_STORE = PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // the collector need not know
 
 inline bool IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
 
-// A cell of the object's own that can be read as it stands: set, and no property with a getter.
-inline const RValue* PlainCell(const WZObjectBase* object, int id) {
-    const RValue* cell = object->slots ? nullptr : object->FindVar(id);
-    return cell && IsOneOf(*cell, PLAIN_TO_COPY & ~(1u << VALUE_OBJECT)) ? cell : nullptr;
+// Value by halves, as they were written: the processor stalls when one load needs two stores that are still
+// on their way to memory.
+inline void Copy(RValue& place, const RValue& value) {
+    uint64_t halves[2];
+    memcpy(&halves[0], &value.int64, sizeof(uint64_t));
+    memcpy(&halves[1], &value.flags, sizeof(uint64_t));
+    memcpy(&place.int64, &halves[0], sizeof(uint64_t));
+    memcpy(&place.flags, &halves[1], sizeof(uint64_t));
+}
+
+// Towards zero; a negative number for what fits in no integer, NaN included.
+inline int64_t Truncated(double number) {
+#ifdef __SSE2__
+    return _mm_cvttsd_si64(_mm_set_sd(number)); // the instruction has a result for every number
+#else
+    return Real_ToInt64(number);
+#endif
+}
+
+inline int64_t WholeOrZero(const RValue& value) {
+    const int64_t whole = Truncated(value.real);
+    return value.kind == VALUE_REAL && static_cast<double>(whole) == value.real ? whole : 0;
+}
+
+// A cell of the object's own that can be used as it stands: set, and no property with a getter.
+inline RValue* PlainCell(const WZObjectBase* object, const VMStep* step) {
+    const VariableMap* variables = object && !object->slots ? object->Variables() : nullptr;
+    const VariableMap::Entry* entry = variables ? variables->FindAgain(step->extra, step->place) : nullptr;
+    return entry && IsOneOf(*entry->value, PLAIN_TO_STORE) ? entry->value : nullptr;
+}
+
+inline WZObjectBase* ObjectIn(const RValue& value) {
+    return value.kind == VALUE_OBJECT ? value.object : nullptr;
 }
 
 const void* const* Labels = nullptr;
+uint32_t BranchCount = 0; // over all runs, since many short loops keep the window waiting as well
 
 } // namespace
 
 // The compiler must not merge the jumps at the end of the steps: each predicts its own successors.
-__attribute__((optimize("no-gcse", "no-crossjumping"))) void VM_RunSteps(VMExecFrame& frame,
-                                                                         const VMStep* step) {
+__attribute__((optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize"))) void
+VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 #define VM_STEP_LABEL(name) &&L_##name,
     static const void* const LABELS[] = {VM_STEP_KINDS(VM_STEP_LABEL)};
 #undef VM_STEP_LABEL
@@ -47,9 +82,10 @@ __attribute__((optimize("no-gcse", "no-crossjumping"))) void VM_RunSteps(VMExecF
     }
 
     RValue* slots = frame.record->Slots();
-    uint32_t branches = 0;
+    uint32_t branches = BranchCount;
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
+#define SLOT(which) RECORD->Slot(step->which)
 #define NEXT                                                                                                 \
     do {                                                                                                     \
         ++step;                                                                                              \
@@ -79,19 +115,20 @@ pump:
 L_GENERAL:
     HAND_TO(step->handler);
 L_STOP:
+    BranchCount = branches;
     return;
 
     // --- values ---
 
 L_LOAD : {
-    RValue& place = slots[step->a];
+    RValue& place = SLOT(a);
     place.int64 = step->payload;
     place.flags = 0;
     place.kind = static_cast<uint32_t>(step->extra);
     NEXT;
 }
 L_LOAD_LOCAL : {
-    RValue& place = slots[step->a];
+    RValue& place = SLOT(a);
     if (IsOneOf(place, COUNTED)) HAND_TO(VM_StoreStep);
     place.int64 = step->payload;
     place.flags = 0;
@@ -99,57 +136,56 @@ L_LOAD_LOCAL : {
     NEXT;
 }
 L_COPY : {
-    const RValue& source = slots[step->b];
+    const RValue& source = SLOT(b);
     if (!IsOneOf(source, PLAIN_TO_COPY)) HAND_TO(VM_StoreStep);
-    slots[step->a] = source;
+    Copy(SLOT(a), source);
     NEXT;
 }
 L_COPY_LOCAL : {
-    const RValue& source = slots[step->b];
-    if (!IsOneOf(source, PLAIN_TO_COPY) || IsOneOf(slots[step->a], COUNTED)) HAND_TO(VM_StoreStep);
-    slots[step->a] = source;
+    const RValue& source = SLOT(b);
+    if (!IsOneOf(source, PLAIN_TO_COPY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
+    Copy(SLOT(a), source);
     NEXT;
 }
 L_MOVE_LOCAL : {
-    const RValue& source = slots[step->b];
-    if (IsOneOf(source, 1u << VALUE_ARRAY) || IsOneOf(slots[step->a], COUNTED)) HAND_TO(VM_StoreStep);
-    slots[step->a] = source;
+    const RValue& source = SLOT(b);
+    if (IsOneOf(source, 1u << VALUE_ARRAY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
+    Copy(SLOT(a), source);
     NEXT;
 }
 L_DISCARD:
-    if (!IsOneOf(slots[step->b], PLAIN_TO_COPY)) HAND_TO(VM_DiscardStep);
+    if (!IsOneOf(SLOT(b), PLAIN_TO_COPY)) HAND_TO(VM_DiscardStep);
     NEXT;
 
     // --- arithmetic on reals; everything else goes to the operators ---
 
 #define ARITHMETIC(NAME, EXPRESSION)                                                                         \
     L_##NAME : {                                                                                             \
-        const RValue &left = slots[step->b], &right = slots[step->c];                                        \
+        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
         if ((left.kind | right.kind) != VALUE_REAL) HAND_TO(VM_BinaryStep);                                  \
         const double l = left.real, r = right.real;                                                          \
-        PutReal(slots[step->a], EXPRESSION);                                                                 \
+        PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }                                                                                                        \
     L_##NAME##_LOCAL : {                                                                                     \
-        const RValue &left = slots[step->b], &right = slots[step->c];                                        \
-        if ((left.kind | right.kind) != VALUE_REAL || IsOneOf(slots[step->a], COUNTED))                      \
-            HAND_TO(VM_BinaryStep);                                                                          \
+        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
+        if ((left.kind | right.kind) != VALUE_REAL || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);     \
         const double l = left.real, r = right.real;                                                          \
-        PutReal(slots[step->a], EXPRESSION);                                                                 \
+        PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }                                                                                                        \
     L_##NAME##_NUMBER : {                                                                                    \
-        const RValue& left = slots[step->b];                                                                 \
+        const RValue& left = SLOT(b);                                                                        \
         if (left.kind != VALUE_REAL) HAND_TO(VM_BinaryStep);                                                 \
         const double l = left.real, r = step->number;                                                        \
-        PutReal(slots[step->a], EXPRESSION);                                                                 \
+        PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }                                                                                                        \
     L_##NAME##_NUMBER_LOCAL : {                                                                              \
-        const RValue& left = slots[step->b];                                                                 \
-        if (left.kind != VALUE_REAL || IsOneOf(slots[step->a], COUNTED)) HAND_TO(VM_BinaryStep);             \
+        const RValue& left = SLOT(b);                                                                        \
+        if (left.kind != VALUE_REAL || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);                    \
         const double l = left.real, r = step->number;                                                        \
-        PutReal(slots[step->a], EXPRESSION);                                                                 \
+        PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }
     ARITHMETIC(ADD, l + r)
@@ -161,23 +197,20 @@ L_DISCARD:
     // Most remainders are taken of small whole numbers, which the processor divides much faster.
 #define REMAINDER(NAME, RIGHT, INTO_LOCAL)                                                                   \
     L_##NAME : {                                                                                             \
-        const RValue& left = slots[step->b];                                                                 \
-        const double l = left.real, r = RIGHT;                                                               \
-        if (left.kind != VALUE_REAL || !(l > 0 && l < 0x1p31 && r >= 1 && r < 0x1p31))                       \
+        const RValue& left = SLOT(b);                                                                        \
+        const int64_t l = Truncated(left.real), r = RIGHT;                                                   \
+        const bool small = l > 0 && l <= INT32_MAX && r > 0 && r <= INT32_MAX;                               \
+        if (left.kind != VALUE_REAL || !small || static_cast<double>(l) != left.real)                        \
             HAND_TO(VM_BinaryStep);                                                                          \
-        const auto wholeLeft = static_cast<int32_t>(l), wholeRight = static_cast<int32_t>(r);                \
-        if (wholeLeft != l || wholeRight != r) HAND_TO(VM_BinaryStep);                                       \
-        if (INTO_LOCAL && IsOneOf(slots[step->a], COUNTED)) HAND_TO(VM_BinaryStep);                          \
-        PutReal(slots[step->a], wholeLeft % wholeRight);                                                     \
+        if (INTO_LOCAL && IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);                                 \
+        PutReal(SLOT(a), static_cast<int32_t>(l) % static_cast<int32_t>(r));                                 \
         NEXT;                                                                                                \
     }
-#define RIGHT_SLOT (slots[step->c].kind == VALUE_REAL ? slots[step->c].real : 0)
-    REMAINDER(MOD, RIGHT_SLOT, false)
-    REMAINDER(MOD_LOCAL, RIGHT_SLOT, true)
-    REMAINDER(MOD_NUMBER, step->number, false)
-    REMAINDER(MOD_NUMBER_LOCAL, step->number, true)
+    REMAINDER(MOD, WholeOrZero(SLOT(c)), false)
+    REMAINDER(MOD_LOCAL, WholeOrZero(SLOT(c)), true)
+    REMAINDER(MOD_NUMBER, step->extra, false)
+    REMAINDER(MOD_NUMBER_LOCAL, step->extra, true)
 #undef REMAINDER
-#undef RIGHT_SLOT
 
 L_BINARY:
 L_BINARY_NUMBER:
@@ -192,34 +225,33 @@ L_COMPARE:
 L_JUMP:
     JUMP_AWAY;
 L_JUMP_BOOL : {
-    const RValue& truth = slots[step->b];
+    const RValue& truth = SLOT(b);
     const bool holds = truth.kind == VALUE_INT32 ? truth.int32 != 0 : truth.real != 0;
     if (holds == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;
     NEXT;
 }
 L_JUMP_TRUTH : {
-    const RValue& value = slots[step->b];
+    const RValue& value = SLOT(b);
     if (value.kind != VALUE_REAL && value.kind != VALUE_BOOL) HAND_TO(VM_JumpTruthStep);
     if ((value.real > 0.5) == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;
     NEXT;
 }
 
-// A NaN among the operands makes no comparison true but has rules of its own, see comparison.cpp.
+// The translator has turned jumps that wait for "false" round. A NaN has rules of its own, see
+// comparison.cpp.
 #define COMPARISON(NAME, CONDITION)                                                                          \
     L_JUMP_##NAME : {                                                                                        \
-        const RValue &left = slots[step->b], &right = slots[step->c];                                        \
-        if ((left.kind | right.kind) != VALUE_REAL) HAND_TO(VM_JumpComparedStep);                            \
+        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
         const double difference = left.real - right.real, tolerance = Math_Epsilon;                          \
-        if (std::isnan(difference)) HAND_TO(VM_JumpComparedStep);                                            \
-        if ((CONDITION) == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;                          \
+        if ((left.kind | right.kind) != VALUE_REAL || std::isnan(difference)) HAND_TO(VM_JumpComparedStep);  \
+        if (CONDITION) JUMP_AWAY;                                                                            \
         NEXT;                                                                                                \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
-        const RValue& left = slots[step->b];                                                                 \
-        if (left.kind != VALUE_REAL) HAND_TO(VM_JumpComparedStep);                                           \
+        const RValue& left = SLOT(b);                                                                        \
         const double difference = left.real - step->number, tolerance = Math_Epsilon;                        \
-        if (std::isnan(difference)) HAND_TO(VM_JumpComparedStep);                                            \
-        if ((CONDITION) == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;                          \
+        if (left.kind != VALUE_REAL || std::isnan(difference)) HAND_TO(VM_JumpComparedStep);                 \
+        if (CONDITION) JUMP_AWAY;                                                                            \
         NEXT;                                                                                                \
     }
     COMPARISON(LESS, difference < -tolerance)
@@ -236,7 +268,7 @@ L_JUMP_COMPARED:
 
 L_CALL_SCRIPT : {
     const VMCallSite& site = *step->site;
-    RValue* arguments = &slots[step->a] + 1 - step->c;
+    RValue* arguments = &SLOT(a) + 1 - step->extra;
     VMFunction* function = site.function;
     if (site.generation != VM_CodeGeneration || !site.plain || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
     auto* record = reinterpret_cast<VMCallRecord*>(arguments) - 1;
@@ -244,7 +276,7 @@ L_CALL_SCRIPT : {
 
     RECORD->step = step;
     record->marker = VM_CALL_MARKER;
-    record->argumentCount = step->c;
+    record->argumentCount = step->extra;
     record->arguments = arguments;
     record->caller = RECORD;
     record->function = function;
@@ -253,7 +285,7 @@ L_CALL_SCRIPT : {
     record->entry = site.entry;
     record->extras = nullptr;
     VM_ArgumentArea = arguments;
-    VM_ArgumentCount = step->c;
+    VM_ArgumentCount = step->extra;
     CurrentArrayOwner = reinterpret_cast<int64_t>(record->self);
     frame.record = record;
     slots = record->Slots();
@@ -267,10 +299,10 @@ L_CALL_BUILTIN:
 L_RETURN : {
     VMCallRecord* record = RECORD;
     VMCallRecord* caller = record->caller;
-    const RValue result = slots[step->b];
+    const RValue result = SLOT(b);
     if (!caller || record->extras || result.kind == VALUE_UNSET || ProfilerEnabled) HAND_TO(VM_ReturnStep);
-    slots[step->b].kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
-    for (int local = step->c; local > 0; --local)
+    SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
+    for (int local = step->extra; local > 0; --local)
         RValue_Free(slots[-local]);
     for (int argument = record->argumentCount; argument > 0; --argument)
         RValue_Free(record->arguments[argument - 1]);
@@ -280,63 +312,68 @@ L_RETURN : {
     frame.record = caller;
     slots = caller->Slots();
     step = caller->step;
-    slots[step->a] = result;
+    SLOT(a) = result;
     NEXT;
 }
 
     // --- array elements and variables of objects ---
 
 L_GET_ELEMENT : {
-    const RValue &container = slots[step->b], &index = slots[step->c];
+    const RValue &container = SLOT(b), &index = SLOT(c);
     if (container.kind != VALUE_ARRAY || index.kind != VALUE_REAL || (step->flags & VMSTEP_FREES_B))
         HAND_TO(VM_GetElementStep);
     const RefDynamicArrayOfRValue* array = container.array;
-    // Written so that a NaN fails as well.
-    if (!array || array->owner == 0 || !(index.real >= 0 && index.real < array->length))
+    const auto place = static_cast<uint64_t>(Truncated(index.real));
+    if (!array || array->owner == 0 || place >= static_cast<uint32_t>(array->length))
         HAND_TO(VM_GetElementStep);
-    const RValue& element = array->items[static_cast<int32_t>(index.real)];
-    if (!IsOneOf(element, PLAIN_TO_COPY & ~(1u << VALUE_OBJECT))) HAND_TO(VM_GetElementStep);
-    slots[step->a] = element;
+    const RValue& element = array->items[place];
+    if (!IsOneOf(element, PLAIN_TO_STORE)) HAND_TO(VM_GetElementStep);
+    Copy(SLOT(a), element);
     NEXT;
 }
 L_SET_ELEMENT : {
-    const RValue &container = slots[step->b], &index = slots[step->c], &value = slots[step->a];
+    const RValue &container = SLOT(b), &index = SLOT(c), &value = SLOT(a);
     if (container.kind != VALUE_ARRAY || index.kind != VALUE_REAL) HAND_TO(VM_SetElementStep);
     const RefDynamicArrayOfRValue* array = container.array;
     const bool mayWrite = array && array->owner != 0 && array->arrayFlags == 0 &&
                           (array->owner == CurrentArrayOwner || array->refCount == 1);
-    if (!mayWrite || !(index.real >= 0 && index.real < array->length)) HAND_TO(VM_SetElementStep);
-    RValue& element = array->items[static_cast<int32_t>(index.real)];
-    constexpr uint32_t PLAIN = PLAIN_TO_COPY & ~(1u << VALUE_OBJECT);
-    if (!IsOneOf(element, PLAIN) || !IsOneOf(value, PLAIN)) HAND_TO(VM_SetElementStep);
-    element = value;
+    const auto place = static_cast<uint64_t>(Truncated(index.real));
+    if (!mayWrite || place >= static_cast<uint32_t>(array->length)) HAND_TO(VM_SetElementStep);
+    RValue& element = array->items[place];
+    if (!IsOneOf(element, PLAIN_TO_STORE) || !IsOneOf(value, PLAIN_TO_STORE)) HAND_TO(VM_SetElementStep);
+    Copy(element, value);
     NEXT;
 }
-L_GET_MEMBER : {
-    const RValue& target = slots[step->b];
-    if (target.kind != VALUE_OBJECT || !target.object) HAND_TO(VM_GetMemberStep);
-    const RValue* cell = PlainCell(target.object, step->extra);
-    if (!cell) HAND_TO(VM_GetMemberStep);
-    slots[step->a] = *cell;
-    NEXT;
-}
-L_GET_SELF_MEMBER : {
-    const WZObjectBase* self = RECORD->self;
-    const RValue* cell = self ? PlainCell(self, step->extra) : nullptr;
-    if (!cell) HAND_TO(VM_GetMemberStep);
-    slots[step->a] = *cell;
-    NEXT;
-}
-L_GET_GLOBAL : {
-    const RValue* cell = GlobalObject ? PlainCell(GlobalObject, step->extra) : nullptr;
-    if (!cell) HAND_TO(VM_GetMemberStep);
-    slots[step->a] = *cell;
-    NEXT;
-}
+#define GET_MEMBER(NAME, OBJECT)                                                                             \
+    L_##NAME : {                                                                                             \
+        const RValue* cell = PlainCell(OBJECT, step);                                                        \
+        if (!cell) HAND_TO(VM_GetMemberStep);                                                                \
+        Copy(SLOT(a), *cell);                                                                                \
+        NEXT;                                                                                                \
+    }
+// A variable keeps its attributes, whatever is written into it.
+#define SET_MEMBER(NAME, OBJECT)                                                                             \
+    L_##NAME : {                                                                                             \
+        const RValue& value = SLOT(a);                                                                       \
+        RValue* cell = PlainCell(OBJECT, step);                                                              \
+        if (!cell || !IsOneOf(value, PLAIN_TO_STORE) || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);   \
+        cell->int64 = value.int64;                                                                           \
+        cell->kind = value.kind;                                                                             \
+        NEXT;                                                                                                \
+    }
+    GET_MEMBER(GET_MEMBER, ObjectIn(SLOT(b)))
+    GET_MEMBER(GET_SELF_MEMBER, RECORD->self)
+    GET_MEMBER(GET_GLOBAL, GlobalObject)
+    SET_MEMBER(SET_MEMBER, ObjectIn(SLOT(b)))
+    SET_MEMBER(SET_SELF_MEMBER, RECORD->self)
+    SET_MEMBER(SET_GLOBAL, GlobalObject)
+#undef GET_MEMBER
+#undef SET_MEMBER
 L_SET_OWNER:
-    CurrentArrayOwner = step->b ? slots[step->b].int32 : step->payload;
+    CurrentArrayOwner = step->b ? SLOT(b).int32 : step->payload;
     NEXT;
 #undef RECORD
+#undef SLOT
 #undef NEXT
 #undef JUMP_AWAY
 #undef HAND_TO

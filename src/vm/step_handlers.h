@@ -16,6 +16,7 @@ const VMStep* VM_DiscardStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_GetElementStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_SetElementStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_GetMemberStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_SetMemberStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step);

@@ -175,10 +175,11 @@ const VMStep* VM_LoadStringStep(VMExecFrame& frame, const VMStep* step) {
     return step + 1;
 }
 
-// The topmost b values change places with the c values below them, which end at a.
+// Two blocks of values on top of the stack change places. The deepest value stands in a.
 const VMStep* VM_RotateStep(VMExecFrame& frame, const VMStep* step) {
-    RValue* top = &frame.record->Slot(step->a) - (step->b + step->c - 1);
-    std::rotate(top, top + step->b, top + step->b + step->c);
+    const int upper = static_cast<int>(step->word), lower = step->extra;
+    RValue* top = &frame.record->Slot(step->a) - (upper + lower - 1);
+    std::rotate(top, top + upper, top + upper + lower);
     return step + 1;
 }
 

@@ -9,6 +9,7 @@
 #include "value/scoped_value.h"
 #include "vm/operators.h"
 #include "vm/step_handlers.h"
+#include "vm/upcalls.h"
 #include "vm/variable_access.h"
 
 namespace {
@@ -62,10 +63,23 @@ bool ReadOrReport(const VMAccess& access, ScopedValue& result) {
     return true;
 }
 
+bool WriteOrReport(const VMAccess& access, const RValue& value) {
+    ForgetFaults();
+    const bool written = VM_WriteVariable(access, value);
+    if (ExceptionInFlight.unwinding) return false;
+    if (IndexOutOfRange.set)
+        VM_Error("Pop :: Execution Error - Variable Index [%d] out of range [%d] - %d.%s(%d,%d)",
+                 IndexOutOfRange.index, IndexOutOfRange.length, access.kind, access.Name(), access.id,
+                 access.index);
+    if (!written)
+        VM_Error("Pop :: Execution Error - Variable set failed %s - read only variable?", access.Name());
+    return true;
+}
+
 void FreeTarget(const VMAccess& access) {
     if (!(access.step->flags & VMSTEP_FREES_C)) return;
     RValue_Free(access.record.Slot(access.step->c));
-    if (access.kind == VMKIND_KEY) RValue_Free(access.record.Slot(access.step->c + 1));
+    if (access.kind == VMKIND_KEY) RValue_Free((&access.record.Slot(access.step->c))[1]);
 }
 
 } // namespace
@@ -79,21 +93,37 @@ const VMStep* VM_ReadVariableStep(VMExecFrame& frame, const VMStep* step) {
     return step + 1;
 }
 
-// A whole variable of an object, self or the global object, which the loop did not find ready to copy.
+namespace {
+
+// What the loop's quick steps ask for, in the form of an instruction: a whole variable of an object.
+struct MemberAccess : VMAccess {
+    MemberAccess(VMExecFrame& frame, const VMStep* step) : VMAccess(frame, step) {
+        target = &record.Slot(step->b);
+        index = WHOLE_VALUE;
+        const bool ofValue = step->kind == VMStepKind::GET_MEMBER || step->kind == VMStepKind::SET_MEMBER;
+        const bool ofSelf =
+            step->kind == VMStepKind::GET_SELF_MEMBER || step->kind == VMStepKind::SET_SELF_MEMBER;
+        kind = ofValue ? VMKIND_VALUE : ofSelf ? VMKIND_SELF : VMKIND_GLOBAL;
+    }
+};
+
+} // namespace
+
 const VMStep* VM_GetMemberStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
-    VMStep asked = *step;
-    asked.word = static_cast<uint32_t>(step->kind == VMStepKind::GET_MEMBER        ? VMKIND_VALUE
-                                       : step->kind == VMStepKind::GET_SELF_MEMBER ? VMKIND_SELF
-                                                                                   : VMKIND_GLOBAL);
-    asked.extra = static_cast<int32_t>(static_cast<uint32_t>(step->extra) | VMREF_NO_INDEX);
-    asked.c = step->b;
-    VMAccess access(frame, &asked);
-    access.step = step;
+    const MemberAccess access(frame, step);
     ScopedValue result;
     if (!ReadOrReport(access, result)) return &VM_StopStep;
     if (step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(step->b));
     access.record.Slot(step->a) = result.Take();
+    return step + 1;
+}
+
+const VMStep* VM_SetMemberStep(VMExecFrame& frame, const VMStep* step) {
+    const MemberAccess access(frame, step);
+    const ScopedValue value = VM_TakeOperand(access.record, step->a, step->flags & VMSTEP_FREES_A);
+    if (!WriteOrReport(access, value)) return &VM_StopStep;
+    if (step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(step->b));
     return step + 1;
 }
 
@@ -108,12 +138,12 @@ const VMStep* VM_ReadLocalStep(VMExecFrame& frame, const VMStep* step) {
 }
 
 const VMStep* VM_ReadBuiltinStep(VMExecFrame& frame, const VMStep* step) {
-    const int id = step->extra;
+    VMCallRecord& record = *frame.record;
+    const int id = step->extra, count = Variable_BuiltIn_Count();
+    if (id >= count) VM_Error("DoPushBuiltin :: variable index is out of range %d max is %d", id, count);
     ScopedValue result = ScopedValue::Owning(RValue::Real(0));
-    if (id >= BUILTIN_VARIABLE_LIMIT || !*Variable_BuiltIn_GetName(id))
-        VM_Error("DoPushBuiltin :: variable index is out of range %d max is %d", id, BUILTIN_VARIABLE_LIMIT);
-    Variable_BuiltIn_Get(nullptr, id, WHOLE_VALUE, result);
-    frame.record->Slot(step->a) = result.Take();
+    Variable_BuiltIn_Get(id < BuiltIn_InstanceVarCount ? record.self : nullptr, id, WHOLE_VALUE, result);
+    record.Slot(step->a) = result.Take();
     return step + 1;
 }
 
@@ -124,15 +154,7 @@ const VMStep* VM_WriteVariableStep(VMExecFrame& frame, const VMStep* step) {
     const bool valueWasOnTop = instruction.FirstType() == VMTYPE_INT32;
     if (valueWasOnTop && access.WantsReference()) value.flags &= ~PROPERTY_CONFIGURABLE;
 
-    ForgetFaults();
-    const bool written = VM_WriteVariable(access, value);
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    if (IndexOutOfRange.set)
-        VM_Error("Pop :: Execution Error - Variable Index [%d] out of range [%d] - %d.%s(%d,%d)",
-                 IndexOutOfRange.index, IndexOutOfRange.length, access.kind, access.Name(), access.id,
-                 access.index);
-    if (!written)
-        VM_Error("Pop :: Execution Error - Variable set failed %s - read only variable?", access.Name());
+    if (!WriteOrReport(access, value)) return &VM_StopStep;
     FreeTarget(access);
     return step + 1;
 }
@@ -156,11 +178,11 @@ bool DeleteVariable(const VMAccess& access) {
     switch (access.kind) {
     case VMKIND_LOCAL: {
         // Locals stay; the answer only tells whether this one holds undefined.
-        const int slot = access.record.function->SlotOfLocal(access.id);
+        const int index = access.record.function->FindLocal(access.id);
         const WZObjectBase* locals = access.record.extras ? access.record.extras->locals : nullptr;
-        const RValue* local = locals ? locals->FindSlot(access.id)
-                              : slot ? &access.record.Slot(slot)
-                                     : nullptr;
+        const RValue* local = locals       ? locals->FindSlot(access.id)
+                              : index >= 0 ? &access.record.Local(index)
+                                           : nullptr;
         return local && RValue_GetKind(*local) == VALUE_UNDEFINED;
     }
     case VMKIND_KEY:

@@ -4,7 +4,7 @@
 // came from.
 //
 // Slots are counted from the function's call record, see frame.h: locals and intermediate values have
-// negative numbers, arguments positive ones.
+// negative numbers, arguments positive ones. In finished steps they stand doubled.
 #pragma once
 
 #include <cstdint>
@@ -23,31 +23,41 @@ struct VMStep;
 using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
 
 // a, b and c are the step's slots: a receives the result. "Number" stands for a right operand in the step.
-#define VM_STEP_KINDS(X)                                                                                     \
-    X(GENERAL) /* whatever its handler does */                                                               \
-    X(STOP)    /* leaves the loop */                                                                         \
-    X(LOAD)    /* a = constant without a reference */                                                        \
-    X(LOAD_LOCAL)                                                                                            \
-    X(COPY) /* a = b, which stays */                                                                         \
-    X(COPY_LOCAL)                                                                                            \
-    X(MOVE_LOCAL) /* a = b, which is gone */                                                                 \
-    X(ADD)                                                                                                   \
-    X(ADD_LOCAL) X(ADD_NUMBER) X(ADD_NUMBER_LOCAL) X(SUB) X(SUB_LOCAL) X(SUB_NUMBER) X(SUB_NUMBER_LOCAL)     \
-        X(MUL) X(MUL_LOCAL) X(MUL_NUMBER) X(MUL_NUMBER_LOCAL) X(DIV) X(DIV_LOCAL) X(DIV_NUMBER)              \
-            X(DIV_NUMBER_LOCAL) X(MOD) X(MOD_LOCAL) X(MOD_NUMBER) X(MOD_NUMBER_LOCAL) X(BINARY)              \
-                X(BINARY_NUMBER) /* every other operator of two operands */                                  \
-        X(UNARY)                 /* conversions and operators of one operand */                              \
-        X(COMPARE) X(DISCARD)    /* b */                                                                     \
-        X(JUMP) X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                      \
-        X(JUMP_TRUTH)            /* the same for a variable */                                               \
-        X(JUMP_LESS) X(JUMP_LESS_EQUAL) X(JUMP_EQUAL) X(JUMP_NOT_EQUAL) X(JUMP_GREATER_EQUAL)                \
-            X(JUMP_GREATER) X(JUMP_LESS_NUMBER) X(JUMP_LESS_EQUAL_NUMBER) X(JUMP_EQUAL_NUMBER)               \
-                X(JUMP_NOT_EQUAL_NUMBER) X(JUMP_GREATER_EQUAL_NUMBER) X(JUMP_GREATER_NUMBER)                 \
-                    X(JUMP_COMPARED)                            /* any other comparison */                   \
-        X(CALL_SCRIPT) X(CALL_BUILTIN) X(RETURN) X(GET_ELEMENT) /* a = b[c] */                               \
-        X(SET_ELEMENT)                                          /* b[c] = a */                               \
-        X(GET_MEMBER)                                           /* a = a variable of the object b */         \
-        X(GET_SELF_MEMBER) X(GET_GLOBAL) X(SET_OWNER)           /* of the arrays that are written next */
+// clang-format off
+#define VM_STEP_KINDS(X)                                                                      \
+    X(GENERAL)       /* whatever its handler does */                                          \
+    X(STOP)          /* leaves the loop */                                                    \
+    X(LOAD)          /* a = constant without a reference */                                   \
+    X(LOAD_LOCAL)                                                                             \
+    X(COPY)          /* a = b, which stays */                                                 \
+    X(COPY_LOCAL)                                                                             \
+    X(MOVE_LOCAL)    /* a = b, which is gone */                                               \
+    X(DISCARD)       /* b */                                                                  \
+    X(ADD) X(ADD_LOCAL) X(ADD_NUMBER) X(ADD_NUMBER_LOCAL)                                     \
+    X(SUB) X(SUB_LOCAL) X(SUB_NUMBER) X(SUB_NUMBER_LOCAL)                                     \
+    X(MUL) X(MUL_LOCAL) X(MUL_NUMBER) X(MUL_NUMBER_LOCAL)                                     \
+    X(DIV) X(DIV_LOCAL) X(DIV_NUMBER) X(DIV_NUMBER_LOCAL)                                     \
+    X(MOD) X(MOD_LOCAL) X(MOD_NUMBER) X(MOD_NUMBER_LOCAL)                                     \
+    X(BINARY) X(BINARY_NUMBER) /* every other operator of two operands */                     \
+    X(UNARY)         /* conversions and operators of one operand */                           \
+    X(COMPARE)                                                                                \
+    X(JUMP)                                                                                   \
+    X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                   \
+    X(JUMP_TRUTH)    /* the same for a variable */                                            \
+    X(JUMP_LESS) X(JUMP_LESS_EQUAL) X(JUMP_EQUAL)                                             \
+    X(JUMP_NOT_EQUAL) X(JUMP_GREATER_EQUAL) X(JUMP_GREATER)                                   \
+    X(JUMP_LESS_NUMBER) X(JUMP_LESS_EQUAL_NUMBER) X(JUMP_EQUAL_NUMBER)                        \
+    X(JUMP_NOT_EQUAL_NUMBER) X(JUMP_GREATER_EQUAL_NUMBER) X(JUMP_GREATER_NUMBER)              \
+    X(JUMP_COMPARED) /* any other comparison */                                               \
+    X(CALL_SCRIPT) X(CALL_BUILTIN) X(RETURN)                                                  \
+    X(GET_ELEMENT)   /* a = b[c] */                                                           \
+    X(SET_ELEMENT)   /* b[c] = a */                                                           \
+    X(GET_MEMBER)    /* a = a variable of the object b */                                     \
+    X(GET_SELF_MEMBER) X(GET_GLOBAL)                                                          \
+    X(SET_MEMBER)    /* a variable of the object b = a */                                     \
+    X(SET_SELF_MEMBER) X(SET_GLOBAL)                                                          \
+    X(SET_OWNER)     /* of the arrays that are written next */
+// clang-format on
 
 enum class VMStepKind : uint8_t {
 #define VM_STEP_NAME(name) name,
@@ -73,12 +83,14 @@ struct VMStep {
     uint8_t flags;
     union {
         double number;
-        int64_t payload; // of a constant, whose kind stands in `extra`
+        int64_t payload;       // of a constant, whose kind stands in `extra`
+        mutable int64_t place; // where the variable was in the last object
         VMHandler handler;
         struct VMCallSite* site;
     };
     uint32_t word; // the instruction, or the instance kind of a variable step
-    int32_t extra; // how many steps a jump goes, the id of a function, the operand of a variable step
+    int32_t
+        extra; // how many steps a jump goes, the id of a function, a number, the operand of a variable step
 };
 
 // What a call of a script found the last time it looked for its callee.
@@ -133,8 +145,7 @@ struct VMFunction {
     VMFunction(const VMFunction&) = delete;
     VMFunction& operator=(const VMFunction&) = delete;
 
-    void Clear(); // everything that a translation has made
-    // The slot of a local variable, or 0 when the function never mentions it.
-    int SlotOfLocal(int variableId) const;
+    void Clear();                        // everything that a translation has made
+    int FindLocal(int variableId) const; // -1 when the function never mentions it
     const VMStepOrigin& OriginOf(const VMStep* step) const { return origins[step - steps.data()]; }
 };

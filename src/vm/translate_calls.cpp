@@ -25,14 +25,15 @@ void VMTranslator::CallFunction(int id, int count) {
         const int b = Operand(script, VMSTEP_FREES_B, flags);
         PopArguments(count - 1);
         takenHomes.clear(); // from here on they belong to the call
-        PushResult(EmitGeneral(VM_CallComputedStep, 0, b, count - 1, flags), 16);
+        PushResult(EmitGeneral(VM_CallComputedStep, 0, b, 0, flags), 16);
         return;
     }
     if (id >= FIRST_SCRIPT_ID && id < FIRST_EXTENSION_ID) {
         PopArguments(count);
         function.sites.push_back(std::make_unique<VMCallSite>(VMCallSite{.script = id - FIRST_SCRIPT_ID}));
-        const int step = Emit(VMStepKind::CALL_SCRIPT, 0, 0, count);
+        const int step = Emit(VMStepKind::CALL_SCRIPT);
         StepAt(step).site = function.sites.back().get();
+        StepAt(step).extra = count;
         PushResult(step, 16);
         return;
     }
@@ -44,8 +45,8 @@ void VMTranslator::CallFunction(int id, int count) {
     }
     PopArguments(count);
     if (opensTry) MaterialiseAll(); // the handlers find them there
-    const int step = id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep, 0, 0, count)
-                                              : Emit(VMStepKind::CALL_BUILTIN, 0, 0, count);
+    const int step =
+        id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep) : Emit(VMStepKind::CALL_BUILTIN);
     StepAt(step).extra = id;
     if (opensTry) {
         NoteHandler(step, catches);
@@ -66,7 +67,7 @@ void VMTranslator::TranslateCallValue() {
     const int count = instruction.word & 0xFFFF;
     PopArguments(count + 2);
     const int callee = TemporarySlot(Depth() + count + 1);
-    PushResult(EmitGeneral(VM_CallValueStep, 0, callee, count), 16);
+    PushResult(EmitGeneral(VM_CallValueStep, 0, callee), 16);
 }
 
 // --- try blocks -------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "script/game_code.h"
+#include "value/conversions.h"
 #include "vm/debugging.h"
 #include "vm/operators.h"
 #include "vm/step_handlers.h"
@@ -132,6 +133,8 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     const int b = Operand(other, VMSTEP_FREES_B, flags);
     const int step = Emit(WithNumber(QuickArithmetic(instruction)), 0, b, 0, flags);
     StepAt(step).number = NumberOf(number);
+    const int32_t whole = Real_ToInt32(NumberOf(number));
+    StepAt(step).extra = whole == NumberOf(number) ? whole : 0; // remainders want it like this
     PushResult(step, ResultWidth(instruction));
     return true;
 }
@@ -211,6 +214,43 @@ VMItem VMTranslator::Converted(VMItem item, int type, int targetType) {
     return item;
 }
 
+namespace {
+
+// The comparison that holds when the other does not.
+VMStepKind Opposite(VMStepKind kind) {
+    static constexpr VMStepKind PAIRS[][2] = {
+        {VMStepKind::JUMP_LESS, VMStepKind::JUMP_GREATER_EQUAL},
+        {VMStepKind::JUMP_LESS_EQUAL, VMStepKind::JUMP_GREATER},
+        {VMStepKind::JUMP_EQUAL, VMStepKind::JUMP_NOT_EQUAL},
+        {VMStepKind::JUMP_LESS_NUMBER, VMStepKind::JUMP_GREATER_EQUAL_NUMBER},
+        {VMStepKind::JUMP_LESS_EQUAL_NUMBER, VMStepKind::JUMP_GREATER_NUMBER},
+        {VMStepKind::JUMP_EQUAL_NUMBER, VMStepKind::JUMP_NOT_EQUAL_NUMBER},
+    };
+    for (const auto& [one, other] : PAIRS) {
+        if (kind == one) return other;
+        if (kind == other) return one;
+    }
+    return kind;
+}
+
+constexpr int LONGEST_LOOP_HEAD = 8; // instructions
+
+} // namespace
+
+// Whether the code there soon decides if a loop goes on. Its steps then stand a second time at the loop's
+// end, which saves the jump back to them in every turn.
+bool VMTranslator::IsLoopHead(int place) const {
+    for (int count = 0; count < LONGEST_LOOP_HEAD && place < code.Size(); ++count, place = code.Next(place)) {
+        const uint8_t opcode = code.At(place).Opcode();
+        if (opcode == VMOP_BRANCH_TRUE || opcode == VMOP_BRANCH_FALSE) return true;
+        const bool isValue = opcode < VMOP_POP || opcode == VMOP_PUSH_SHORT || opcode == VMOP_PUSH ||
+                             opcode == VMOP_PUSH_LOCAL || opcode == VMOP_PUSH_GLOBAL ||
+                             opcode == VMOP_PUSH_BUILTIN;
+        if (!isValue || (count > 0 && code.IsTarget(place))) return false;
+    }
+    return false;
+}
+
 // --- comparisons and branches -----------------------------------------------------------------------------
 
 bool VMTranslator::BranchFollows() const {
@@ -221,9 +261,24 @@ bool VMTranslator::BranchFollows() const {
 
 void VMTranslator::FinishJump(int step) {
     const VMInstruction branch = code.At(next);
-    if (branch.Opcode() == VMOP_BRANCH_TRUE) StepAt(step).flags |= VMSTEP_WAITS_FOR_TRUE;
-    JumpTo(StepAt(step), next + branch.BranchBytes());
-    next += 4;
+    next = JumpWhen(step, branch.Opcode() == VMOP_BRANCH_TRUE, next + branch.BranchBytes(), next + 4);
+}
+
+// Answers where the code goes on. At the end of a loop the jump leads back into it, and what follows is the
+// way out.
+int VMTranslator::JumpWhen(int step, bool isTrue, int target, int behind) {
+    const Block through{behind, CurrentShape()};
+    if (repeatsHead && blocks.count(through)) {
+        std::swap(target, behind);
+        isTrue = !isTrue;
+    } else if (!code.IsTarget(behind)) {
+        blocks.emplace(through, static_cast<int>(function.steps.size()));
+    }
+    repeatsHead = false;
+    if (isTrue) StepAt(step).flags |= VMSTEP_WAITS_FOR_TRUE;
+    if (!isTrue) StepAt(step).kind = Opposite(StepAt(step).kind);
+    JumpTo(StepAt(step), target);
+    return behind;
 }
 
 void VMTranslator::TranslateComparison() {
@@ -271,13 +326,14 @@ void VMTranslator::TranslateBranch() {
     const int target = position + branch.BranchBytes();
     if (branch.Opcode() == VMOP_BRANCH) {
         next = target; // the code there follows right here, unless it exists already
+        repeatsHead = target < position && !function.traced && IsLoopHead(target);
         return;
     }
     VMItem condition = Pop(VMTYPE_BOOL);
     MaterialiseAll();
-    int flags = branch.Opcode() == VMOP_BRANCH_TRUE ? VMSTEP_WAITS_FOR_TRUE : 0;
-    const int b = Operand(condition, 0, flags);
-    JumpTo(StepAt(Emit(VMStepKind::JUMP_BOOL, 0, b, 0, flags)), target);
+    int flags = 0;
+    const int step = Emit(VMStepKind::JUMP_BOOL, 0, Operand(condition, 0, flags));
+    next = JumpWhen(step, branch.Opcode() == VMOP_BRANCH_TRUE, target, next);
 }
 
 // --- duplicates and exchanges -----------------------------------------------------------------------------
@@ -349,7 +405,9 @@ void VMTranslator::ExchangeBlocks(int upperBytes, int lowerBytes) {
     if (anyAtHome) {
         for (auto item = first; item != stack.end(); ++item)
             Materialise(*item);
-        EmitGeneral(VM_RotateStep, TemporarySlot(home), upper, lower);
+        const int step = EmitGeneral(VM_RotateStep, TemporarySlot(home));
+        StepAt(step).word = static_cast<uint32_t>(upper);
+        StepAt(step).extra = lower;
     }
     std::rotate(first, first + lower, stack.end());
     int place = home;

@@ -69,6 +69,21 @@ void VMTranslator::NeedLocalsObjectFor(const Reference& reference) const {
     if (reference.kind == VMKIND_LOCALS_CHAIN || outerArgument) NeedLocalsObject();
 }
 
+// The step for a whole variable of one object that is known beforehand.
+VMStepKind VMTranslator::QuickAccess(const Reference& reference, bool writes) const {
+    if (reference.hasIndex || reference.kindOnStack) return VMStepKind::GENERAL;
+    switch (reference.kind) {
+    case VMKIND_VALUE:
+        return writes ? VMStepKind::SET_MEMBER : VMStepKind::GET_MEMBER;
+    case VMKIND_SELF:
+        return writes ? VMStepKind::SET_SELF_MEMBER : VMStepKind::GET_SELF_MEMBER;
+    case VMKIND_GLOBAL:
+        return writes ? VMStepKind::SET_GLOBAL : VMStepKind::GET_GLOBAL;
+    default:
+        return VMStepKind::GENERAL;
+    }
+}
+
 // --- reading ----------------------------------------------------------------------------------------------
 
 void VMTranslator::TranslatePush() {
@@ -100,24 +115,18 @@ bool VMTranslator::ReadFromFrame(Reference& reference) {
 
 void VMTranslator::TranslateRead(Reference& reference) {
     NeedLocalsObjectFor(reference);
-    const bool isWhole = !reference.hasIndex && !reference.kindOnStack;
-    int flags = 0, step = -1;
-    if (isWhole && reference.kind == VMKIND_VALUE) {
-        const int b = Operand(reference.target, VMSTEP_FREES_B, flags);
-        step = Emit(VMStepKind::GET_MEMBER, 0, b, 0, flags);
-    } else if (isWhole && reference.kind == VMKIND_SELF) {
-        step = Emit(VMStepKind::GET_SELF_MEMBER);
-    } else if (isWhole && reference.kind == VMKIND_GLOBAL) {
-        step = Emit(VMStepKind::GET_GLOBAL);
-    }
-    if (step >= 0) {
+    int flags = 0;
+    const VMStepKind quick = QuickAccess(reference, false);
+    if (quick != VMStepKind::GENERAL) {
+        const int b = reference.kind == VMKIND_VALUE ? Operand(reference.target, VMSTEP_FREES_B, flags) : 0;
+        const int step = Emit(quick, 0, b, 0, flags);
         StepAt(step).extra = reference.Id();
         PushResult(step, 16);
         return;
     }
     SettleForEffects();
-    step = EmitAccess(reference.WantsReference() ? VM_ReferToVariableStep : VM_ReadVariableStep, reference, 0,
-                      flags);
+    const int step = EmitAccess(reference.WantsReference() ? VM_ReferToVariableStep : VM_ReadVariableStep,
+                                reference, 0, flags);
     PushResult(step, 16).isReference = reference.WantsReference();
 }
 
@@ -165,6 +174,12 @@ void VMTranslator::TranslatePop() {
     if (valueOnTop) value = PopStoredValue(true);
     Reference reference = PopReference();
     if (valueType == VMTYPE_DELETE) return TranslateDelete(reference);
+    if (valueType == VMTYPE_UNDEFINED && reference.kind == VMKIND_LOCALS_CHAIN &&
+        reference.Id() != FIRST_NAMED_VARIABLE) {
+        // This form clears the function's own variable, and never one of those around it.
+        reference.kind = VMKIND_LOCAL;
+        value.constant = RValue::Undefined();
+    }
     if (!valueOnTop && !hasNoValue) value = PopStoredValue(false);
     TranslateWrite(reference, value);
 }
@@ -188,7 +203,13 @@ void VMTranslator::TranslateWrite(Reference& reference, VMItem& value) {
     SettleForEffects();
     int flags = 0;
     const int a = Operand(value, VMSTEP_FREES_A, flags);
-    EmitAccess(VM_WriteVariableStep, reference, a, flags);
+    const VMStepKind quick = reference.WantsReference() ? VMStepKind::GENERAL : QuickAccess(reference, true);
+    if (quick == VMStepKind::GENERAL) {
+        EmitAccess(VM_WriteVariableStep, reference, a, flags);
+        return;
+    }
+    const int b = reference.kind == VMKIND_VALUE ? Operand(reference.target, VMSTEP_FREES_B, flags) : 0;
+    StepAt(Emit(quick, a, b, 0, flags)).extra = reference.Id();
 }
 
 void VMTranslator::TranslateDelete(Reference& reference) {

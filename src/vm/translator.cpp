@@ -32,6 +32,7 @@ VMTranslator::VMTranslator(VMFunction& function) : code(*function.code), functio
 void VMTranslator::Fail(const char* what) const { throw VMDamage{what, position}; }
 
 void VMTranslator::Run() {
+    function.liveSets.push_back({}); // for steps that cannot be left halfway
     waiting.push_back({function.start, {}});
     while (!waiting.empty()) {
         const Block block = waiting.back();
@@ -74,6 +75,8 @@ bool VMTranslator::JoinBlock() {
     verified.assign(verified.size(), false);
     const Block block{position, CurrentShape()};
     const auto known = blocks.find(block);
+    if (known != blocks.end() && repeatsHead) return true;
+    repeatsHead = false;
     if (known != blocks.end()) {
         JumpTo(StepAt(Emit(VMStepKind::JUMP)), position);
         return false;
@@ -106,18 +109,21 @@ void VMTranslator::ResolveJumps() {
 void VMTranslator::AssignSlots() {
     const int locals = static_cast<int>(function.localIds.size());
     const auto assign = [locals](int16_t& slot) {
-        if (slot <= -FIRST_TEMPORARY) slot = static_cast<int16_t>(slot + FIRST_TEMPORARY - 1 - locals);
+        const int place = slot <= -FIRST_TEMPORARY ? slot + FIRST_TEMPORARY - 1 - locals : slot;
+        slot = static_cast<int16_t>(place * 2);
     };
     for (VMStep& step : function.steps) {
         assign(step.a);
         assign(step.b);
         assign(step.c);
         step.label = VM_LabelOf(step.kind);
-        if (step.kind == VMStepKind::RETURN) step.c = static_cast<int16_t>(locals);
+        if (step.kind == VMStepKind::RETURN) step.extra = locals;
     }
     for (auto& live : function.liveSets)
         for (int16_t& slot : live)
             assign(slot);
+    for (VMPendingRead& read : function.pendingReads)
+        assign(read.slot);
     function.localCount = locals;
     function.slotCount = locals + deepest;
 }

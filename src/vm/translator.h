@@ -111,6 +111,8 @@ class VMTranslator {
     void TranslateDiscard();
     bool BranchFollows() const; // directly, and reached in no other way
     void FinishJump(int step);  // with the branch that follows
+    int JumpWhen(int step, bool isTrue, int target, int behind);
+    bool IsLoopHead(int place) const;
 
     // --- variables and array elements (translate_variables.cpp) ---
     struct Reference {
@@ -131,6 +133,7 @@ class VMTranslator {
     int FrameSlotOf(int kind, int id); // 0 when the variable has none
     int EmitAccess(VMHandler handler, Reference& reference, int value, int flags);
     void NeedLocalsObjectFor(const Reference& reference) const;
+    VMStepKind QuickAccess(const Reference& reference, bool writes) const;
     void TranslatePop();
     void TranslateWrite(Reference& reference, VMItem& value);
     void TranslateDelete(Reference& reference);
@@ -164,6 +167,7 @@ class VMTranslator {
     int position = 0;
     int next = -1; // where the code goes on; -1 when it does not
     int deepest = 0;
+    bool repeatsHead = false; // the beginning of a loop is being translated again, at the loop's end
 
     std::map<Block, int> blocks; // the step where each begins
     std::vector<Block> waiting;

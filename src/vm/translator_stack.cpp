@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr int MOST_SLOTS = FIRST_TEMPORARY - 16;
+constexpr int MOST_SLOTS = FIRST_TEMPORARY / 2 - 16; // of locals and intermediate values each
 
 bool IsStringConstant(const VMItem& item) {
     return item.place == VMItem::CONSTANT && RValue_GetKind(item.constant) == VALUE_STRING;
@@ -229,7 +229,8 @@ int VMTranslator::Emit(VMStepKind kind, int a, int b, int c, int flags) {
     step.word = position < code.Size() ? code.At(position).word : 0;
     if (ChecksReads(kind)) NotePendingReads();
     function.steps.push_back(step);
-    function.origins.push_back({position, LiveSet()});
+    const bool canFail = kind != VMStepKind::LOAD && kind != VMStepKind::JUMP;
+    function.origins.push_back({position, canFail ? LiveSet() : 0});
     return index;
 }
 
@@ -279,7 +280,7 @@ void VMTranslator::SetVerified(int slot, bool isVerified) {
 }
 
 int VMTranslator::LocalSlot(int variableId) {
-    if (const int slot = function.SlotOfLocal(variableId)) return slot;
+    if (const int index = function.FindLocal(variableId); index >= 0) return -1 - index;
     auto& ids = function.localIds;
     if (ids.size() >= static_cast<size_t>(MOST_SLOTS)) Fail("too many local variables");
     ids.push_back(variableId);

@@ -13,6 +13,8 @@ class WZObjectBase;
 // descendants' instances too, then those on the pending lists whose own object it is. `out` comes in empty.
 void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out);
 
+int Variable_BuiltIn_Count();
+
 // --- debug: the debugger link, asked only while one is connected
 
 bool Debug_IsPolling();   // the link wants to be served while game code runs

@@ -108,8 +108,8 @@ bool WriteCell(const VMAccess& access, RValue& cell, WZObjectBase* holder, const
 RValue* FindLocal(const VMAccess& access, WZObjectBase*& holder) {
     holder = LocalsOf(access.record);
     if (holder) return holder->FindSlot(access.id);
-    const int slot = access.record.function->SlotOfLocal(access.id);
-    return slot ? &access.record.Slot(slot) : nullptr;
+    const int index = access.record.function->FindLocal(access.id);
+    return index >= 0 ? &access.record.Local(index) : nullptr;
 }
 
 // The argument that a variable of the argument scope names, by its own number or by its index.

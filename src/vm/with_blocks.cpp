@@ -19,8 +19,8 @@ struct Walk : ValueOwned {
 };
 
 struct Block {
-    Block(VMCallRecord& record, int slot)
-        : self(record.Slot(slot)), other(record.Slot(slot - 1)), rest(record.Slot(slot - 2)) {}
+    Block(VMCallRecord& record, int place) : Block(&record.Slot(place)) {}
+    explicit Block(RValue* values) : self(values[0]), other(values[-1]), rest(values[-2]) {}
 
     void Open(const VMCallRecord& record) {
         self = RValue::Object(record.self);

@@ -1,5 +1,58 @@
 // Programs of some length, as a compiler would write them.
-#include "program.h"
+#include <gmock/gmock.h>
+
+#include "support/game_program.h"
+#include "value/properties.h"
+#include "value/ref_array.h"
+
+namespace {
+
+// What the compiler writes for the parts of a try statement. An exception arrives on the stack.
+std::string Open(const char* onCatch, const char* onFinally = nullptr) {
+    const auto position = [](const char* label) {
+        return label ? "push.i position " + std::string(label) + "\nconv.i.v\n" : "push.i.e -1\nconv.i.v\n";
+    };
+    return position(onFinally) + position(onCatch) + "call.i @@try_hook@@ 2\npopz.v\n";
+}
+const std::string CLOSE = "call.i @@try_unhook@@ 0\npopz.v\n";
+const std::string END_CATCH = "call.i @@finish_catch@@ 0\npopz.v\n";
+const std::string END_FINALLY = "call.i @@finish_finally@@ 0\npopz.v\n";
+
+std::string Note(const char* text) {
+    return "push.s \"" + std::string(text) + "\"\nconv.s.v\ncall.i note 1\npopz.v\n";
+}
+const std::string THROW = "push.s \"thrown\"\nconv.s.v\ncall.i @@throw@@ 1\npopz.v\n";
+
+// What a program did, in order.
+std::string Notes;
+
+void NoteText(RValue&, CInstance*, CInstance*, int, RValue* args) { Notes += Program::TextOf(args[0]) + " "; }
+void Raise(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    Error_Raise("%s", Program::TextOf(args[0]).c_str());
+}
+void CountGiven(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    int set = 0;
+    for (int i = 0; i < std::max(argc, 16); ++i)
+        set += RValue_GetKind(args[i]) != VALUE_UNDEFINED;
+    result = RValue::Real(argc * 10000 + set);
+}
+// Calls back, as sorting and iterating do.
+void CallBack(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
+    RValue* rest[] = {&args[1]};
+    Script_CallMethod(Caller_Object(self), Caller_Object(other), result, argc - 1, args[0], rest);
+    if (!ExceptionInFlight.unwinding) Notes += "back ";
+}
+
+const std::initializer_list<TestFunction> FUNCTIONS = {
+    {"note", NoteText}, {"raise", Raise}, {"count_given", CountGiven}, {"call_back", CallBack}};
+
+std::string RunNoted(Program& program, const char* script, std::vector<RValue> arguments = {}) {
+    Notes.clear();
+    const std::string answer = program.Answer(script, std::move(arguments));
+    return Notes + "= " + answer;
+}
+
+} // namespace
 
 TEST(Programs, LoopsAndRecursion) {
     Program program({{"fib", R"(
@@ -45,7 +98,132 @@ TEST(Programs, LoopsAndRecursion) {
                 b next
             end:
                 push.l.v local.total
+                ret.v)"},
+                     // repeat keeps its count on the stack
+                     {"repeat", R"(
+            arguments 1
+                push.s ""
+                pop.v.s local.text
+                push.v slot.0
+                conv.v.i
+                dup.i
+                push.i.e 0
+                set.i.i <=
+                bt end
+            again:
+                push.l.v local.text
+                push.s "*"
+                add.s.v
+                pop.v.v local.text
+                push.i.e 1
+                sub.i.i
+                dup.i
+                conv.i.b
+                bt again
+            end:
+                popz.i
+                push.l.v local.text
                 ret.v)"}});
     EXPECT_EQ(program.Answer("fib", {RValue::Real(15)}), "610");
     EXPECT_EQ(program.Answer("sum", {RValue::Real(1000)}), "999000");
+    EXPECT_EQ(program.Answer("repeat", {RValue::Real(3)}), "***");
+    EXPECT_EQ(program.Answer("repeat", {RValue::Real(-3)}), "");
+}
+
+TEST(Programs, ArgumentsAndResults) {
+    const std::string many = [] {
+        std::string text;
+        for (int i = 0; i < 1000; ++i)
+            text += "push.i.e " + std::to_string(i) + "\nconv.i.v\n";
+        return text;
+    }();
+    Program program(
+        {{"second", "arguments 2\npush.v slot.1\nret.v"},
+         {"too_few", "push.i.e 5\nconv.i.v\ncall.i second 1\nret.v"},
+         {"too_many",
+          "push.i.e 7\nconv.i.v\npush.i.e 6\nconv.i.v\npush.i.e 5\nconv.i.v\ncall.i second 3\nret.v"},
+         {"last_of_many", "push.v slot.255\nret.v"},
+         {"thousand", many + "call.i last_of_many 1000\nret.v"},
+         {"thousand_built_in", many + "call.i count_given 1000\nret.v"},
+         {"built_in", "push.i.e 5\nconv.i.v\npush.i.e 5\nconv.i.v\ncall.i count_given 2\nret.v"},
+         {"ends", "push.i.e 1\npop.v.i local.a"},
+         {"exits", "exit.i"},
+         {"returns_number", "push.i.e 4\nret.i"},
+         {"results",
+          "call.i ends 0\ncall.i exits 0\ncall.i returns_number 0\ncall.i @@NewZVLArray@@ 3\nret.v"},
+         {"writes", "arguments 1\npush.s \"new\"\npop.v.s slot.0\nexit.i"},
+         {"missing", "push.i.e 1\nconv.i.v\ncall.i 99999 1\nret.v"},
+         {"by_number", "push.i.e 8\nconv.i.v\npush.i function second\nconv.i.v\ncall.i 499999 2\nret.v"}},
+        FUNCTIONS);
+    EXPECT_EQ(program.Answer("too_few"), "undefined");
+    EXPECT_EQ(program.Answer("too_many"), "6");
+    EXPECT_EQ(program.Answer("thousand"), "744");
+    EXPECT_EQ(program.Answer("thousand_built_in"), "10001000");
+    EXPECT_EQ(program.Answer("built_in"), "20002");
+    EXPECT_EQ(program.Answer("results"), "[ 4,undefined,0 ]");
+    EXPECT_EQ(program.Answer("missing"),
+              "error: attempting to call invalid function with script index 99999");
+    EXPECT_EQ(program.Answer("by_number"), "undefined");
+
+    // What a function writes into an argument reaches whoever gave it.
+    ScopedValue argument("old"), result;
+    VM_ArgumentArea = &argument;
+    VM_ArgumentCount = 1;
+    Code_Run(GlobalObject, GlobalObject,
+             Script_Get(Script_FindByName("writes") - FIRST_SCRIPT_ID)->code.get(), result);
+    VM_ArgumentArea = nullptr;
+    VM_ArgumentCount = 0;
+    EXPECT_STREQ(RValue_GetText(argument), "new");
+    EXPECT_EQ(Program::TextOf(result), "undefined"); // a function that ends leaves the result alone
+}
+
+TEST(Programs, ExceptionsFindTheirHandlers) {
+    const std::string caught = "pop.v.v local.e\n" + CLOSE + Note("caught") + END_CATCH;
+    Program program(
+        {
+            {"throws", "push.i.e 1\nconv.i.v\npop.v.v local.unused\n" + THROW + Note("never") + "exit.i"},
+            {"raises", "push.s \"raised\"\nconv.s.v\ncall.i raise 1\nret.v"},
+            {"quiet", "exit.i"},
+
+            // The value of the exception; what was on the stack before the block stays there.
+            {"catches", "push.s \"kept \"\n" + Open("handler") +
+                            "push.s \"lost\"\ncall.i throws 0\nadd.v.s\npopz.v\n" + CLOSE +
+                            "b end\nhandler:\n" + caught + "end:\npush.l.v local.e\nadd.v.s\nret.v"},
+            {"catches_error", Open("handler") + "call.i raises 0\npopz.v\n" + CLOSE + "b end\nhandler:\n" +
+                                  caught + "end:\npush.l.v local.e\npush.v value.message\nret.v"},
+            // Through engine code that calls back.
+            {"catches_deep", Open("handler") +
+                                 "push.i function throws\nconv.i.v\ncall.i call_back 1\npopz.v\n" + CLOSE +
+                                 "b end\nhandler:\n" + caught + "end:\npush.l.v local.e\nret.v"},
+
+            {"finally_alone", Open(nullptr, "last") + "call.i throws 0\npopz.v\n" + CLOSE + "last:\n" +
+                                  Note("finally") + END_FINALLY + Note("after") + "exit.i"},
+            {"finally_quiet", Open(nullptr, "last") + "call.i quiet 0\npopz.v\n" + CLOSE + "last:\n" +
+                                  Note("finally") + END_FINALLY + Note("after") + "exit.i"},
+            {"outer", Open("handler") + "call.i finally_alone 0\npopz.v\n" + CLOSE + "b end\nhandler:\n" +
+                          caught + "end:\npush.l.v local.e\nret.v"},
+            // A catch block may run try statements of its own, and throw out of itself.
+            {"nested", Open("handler") + "call.i throws 0\npopz.v\n" + CLOSE +
+                           "b end\nhandler:\npop.v.v local.e\n" + CLOSE +
+                           "call.i finally_quiet 0\npopz.v\ncall.i finally_quiet 0\npopz.v\n" +
+                           Note("caught") + END_CATCH + "end:\npush.l.v local.e\nret.v"},
+            {"second_throw", Open("handler") + Open("inner") + "call.i throws 0\npopz.v\n" + CLOSE +
+                                 "b end\ninner:\npopz.v\n" + CLOSE + Note("inner") +
+                                 "call.i raises 0\npopz.v\n" + END_CATCH + CLOSE + "b end\nhandler:\n" +
+                                 caught + "end:\npush.l.v local.e\npush.v value.message\nret.v"},
+            {"uncaught", "call.i throws 0\nret.v"},
+            {"unset", Open("handler") + "push.l.v local.missing\npopz.v\n" + CLOSE + "exit.i\nhandler:\n" +
+                          caught + "push.l.v local.e\npush.v value.message\nret.v"},
+        },
+        FUNCTIONS);
+    EXPECT_EQ(RunNoted(program, "catches"), "caught = kept thrown");
+    EXPECT_EQ(RunNoted(program, "catches_error"), "caught = raised");
+    EXPECT_EQ(RunNoted(program, "catches_deep"), "caught = thrown");
+    EXPECT_EQ(RunNoted(program, "finally_quiet"), "finally after = undefined");
+    EXPECT_EQ(RunNoted(program, "outer"), "finally caught = thrown");
+    EXPECT_EQ(RunNoted(program, "nested"), "finally after finally after caught = thrown");
+    EXPECT_EQ(RunNoted(program, "second_throw"), "inner caught = raised");
+    EXPECT_EQ(RunNoted(program, "uncaught"), "= error: Unable to find a handler for exception thrown\n");
+    EXPECT_THAT(RunNoted(program, "unset"), testing::HasSubstr("local variable missing("));
+    EXPECT_EQ(VM_ArgumentCount, 0);
 }

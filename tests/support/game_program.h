@@ -2,9 +2,8 @@
 // the scripts and look at what they answer.
 #pragma once
 
-#include <gtest/gtest.h>
-
 #include <initializer_list>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -35,11 +34,11 @@ class Program {
         packer::GameBuilder game;
         game.scripts = std::move(scripts);
         file = game.Pack();
-        EXPECT_TRUE(Code_Load(file.data(), file.size()));
+        Expect(Code_Load(file.data(), file.size()));
         for (const TestFunction& function : functions)
             Function_Add(function.name, function.routine, -1);
-        EXPECT_TRUE(LoadGameChunks(file.data(), file.size()));
-        EXPECT_TRUE(Script_Prepare());
+        Expect(LoadGameChunks(file.data(), file.size()));
+        Expect(Script_Prepare());
         GC_SetGameRunning(true);
     }
     ~Program() {
@@ -61,7 +60,7 @@ class Program {
         ScopedValue result;
         ArgumentList list{static_cast<int>(arguments.size()), arguments.data()};
         WZObjectBase* caller = self ? self : GlobalObject;
-        EXPECT_TRUE(
+        Expect(
             Script_Perform(Script_FindByName(script.c_str()), caller, caller, list.count, result, list));
         return result;
     }
@@ -82,5 +81,9 @@ class Program {
     }
 
   private:
+    static void Expect(bool success) {
+        if (!success) throw std::runtime_error("The program cannot be loaded or has no such script");
+    }
+
     std::vector<uint8_t> file;
 };
