@@ -81,6 +81,9 @@ class IBuffer : public EngineObject {
     int32_t wrapOffset =
         0; // the wrapped bytes, modulo the alignment: values stay aligned to what was written
     int32_t inUseCount = 0; // loads still to be written into the buffer, which must not be deleted before
+    // An event brings the buffer and frees it afterwards. Game code may have deleted it by then, and have
+    // another buffer of the same number.
+    bool belongsToEvent = false;
 
   protected:
     IBuffer() = default; // an empty buffer that grows

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "data/ds_tables.h"
+#include "data/handle_table.h"
 
 class CDS_List final : public DsStructure {
   public:
@@ -45,12 +46,11 @@ class CDS_List final : public DsStructure {
     int capacity = 0;
 };
 
+// Never destroyed: the process may end in the middle of anything.
+extern HandleTable<CDS_List>& DsLists;
+
 int DsList_Create();
-// A runtime error, and null, when there is none.
-CDS_List* DsList_Get(int index);
-// Takes the list out of game code's sight. Null when there is none.
-std::unique_ptr<CDS_List> DsList_Take(int index);
-void DsList_Destroy(int index); // an error only for numbers that no list ever had
+CDS_List* DsList_Get(int index); // a runtime error, and null, when there is none
 void DsList_Clear(int index);
 int DsList_CountLive(int& slotCount);
 

@@ -8,6 +8,7 @@
 #include <type_traits>
 
 #include "data/ds_tables.h"
+#include "data/handle_table.h"
 
 struct CDS_MapEntry {
     RValue key;
@@ -78,13 +79,19 @@ class CDS_Map final : public DsStructure {
     Node* FindForWalk(const RValue& key) const;
     void Append(uint32_t hash, const RValue& key, const RValue& value);
     void DeleteAll();
-    Node* FirstNode(uint32_t fromBucket) const;
-    Node* LastNode(uint32_t beforeBucket) const;
+    Node* FirstNode(int64_t bucket) const; // of this bucket or a later one
+    Node* LastNode(int64_t bucket) const;  // of this bucket or an earlier one
+    Node* NodeAfter(const Node* node) const;
+    Node* NodeBefore(const Node* node) const;
+    static const RValue* KeyOf(const Node* node);
 
     uint32_t mask = 0;
     int size = 0;
     OwnedBlock<Bucket[]> buckets;
 };
+
+// Used with DsMutex held. Never destroyed, as threads may go on while the process ends.
+extern HandleTable<CDS_Map>& DsMaps;
 
 // --- maps by number, from any thread ---
 
@@ -106,10 +113,7 @@ int DsMap_CreateWithValues(std::initializer_list<DsMapValue> values);
 int DsMap_CreateFromArguments(int count, ...);
 int DsMap_Create(int bucketCount = CDS_Map::BUCKETS);
 
-// Null when there is none.
-CDS_Map* DsMap_Get(int index);
-// Takes the map out of game code's sight. Null when there is none.
-std::unique_ptr<CDS_Map> DsMap_Take(int index);
+CDS_Map* DsMap_Get(int index); // null when there is none
 void DsMap_Destroy(int index); // an error only for numbers that no map ever had
 void DsMap_Clear(int index);
 int DsMap_CountLive(int& slotCount);

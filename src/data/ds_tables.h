@@ -31,6 +31,11 @@ constexpr char DS_MISSING[] = "Data structure with index does not exist.";
 // structure owns. If both are set, it is a map's.
 enum DsMark : uint32_t { DS_OWNS_LIST = 0x40000000, DS_OWNS_MAP = 0x80000000 };
 
+inline RValue DS_Marked(RValue value, DsMark mark) {
+    value.kind |= mark;
+    return value;
+}
+
 // Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
 // null.
 void DS_AnswerValue(RValue& result, const RValue* stored);
@@ -52,7 +57,7 @@ class DsStructure : public EngineObject {
 
   protected:
     using Owned = std::vector<std::unique_ptr<DsStructure>>;
-    // Lets go of every value. What it owns goes from its table into `owned`, see TakeOwned.
+    // Lets go of every value, after TakeOwned has taken what the value owns out of its table.
     virtual void Empty(Owned& owned) = 0;
     static void TakeOwned(const RValue& value, Owned& owned);
 
@@ -77,6 +82,7 @@ class DsStructure : public EngineObject {
         uint32_t kind = RValue_GetKind(value);
         return kind == VALUE_ARRAY || kind == VALUE_OBJECT || kind == VALUE_ACCESSOR;
     }
+    template<class Table> static void TakeFrom(Table& table, int index, Owned& owned);
     void StoreCollected(RValue& place, const RValue& value);
     void ReleaseProxy();
 
@@ -84,5 +90,6 @@ class DsStructure : public EngineObject {
     bool clearing = false;       // what it owns may own it in turn
 };
 
-// --- the game's life ---
-void DS_FreeAll();
+// --- all kinds ---
+bool DS_Exists(int index, int kind);
+void DS_FreeAll(); // when the game ends

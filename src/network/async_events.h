@@ -41,6 +41,8 @@ void AsyncEvent_PostWithBuffer(int map, int buffer, int kind);
 
 // The frame's stage: runs the events of all finished entries.
 void AsyncEvent_Process();
+// When the game ends: no event comes any more. After the threads that work on requests, before the maps.
+void AsyncEvent_FreeAll();
 
 // --- requests that take their time ---
 

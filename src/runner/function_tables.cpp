@@ -3,12 +3,14 @@
 // table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
 #include "runner/function_tables.h"
 
+#include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "script/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
-        Intrinsic_Builtins(), Script_Builtins(), Callstack_Builtins(),
-        GpuState_Builtins(),  Matrix_Builtins(), Light_Builtins(),
+        Intrinsic_Builtins(), Script_Builtins(), Callstack_Builtins(), GpuState_Builtins(),
+        Matrix_Builtins(),    Light_Builtins(),  DsTable_Builtins(),   DsList_Builtins(),
+        DsMap_Builtins(),     Buffer_Builtins(),
     };
 }

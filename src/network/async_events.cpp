@@ -1,0 +1,155 @@
+#include "network/async_events.h"
+
+#include <atomic>
+#include <cstring>
+#include <utility>
+
+#include "data/buffer_table.h"
+#include "data/ds_maps.h"
+#include "network/upcalls.h"
+
+Mutex& HttpMutex = *new Mutex("HttpMutex");
+int32_t AsyncLoadMap = -1;
+
+// --- the list ---
+
+namespace {
+
+HTTP_REQ_CONTEXT* Head = nullptr;
+std::atomic<int32_t> NextId = 0;
+
+// Where the entry hangs, or could be hung on; the end of the list for null.
+HTTP_REQ_CONTEXT** PlaceOf(const HTTP_REQ_CONTEXT* entry) {
+    HTTP_REQ_CONTEXT** place = &Head;
+    while (*place && *place != entry)
+        place = &(*place)->next;
+    return place;
+}
+
+OwnedBlock<uint8_t[]> NewData(int size) {
+    OwnedBlock<uint8_t[]> data(size > 0 ? static_cast<uint8_t*>(MemoryManager_Alloc(size, false)) : nullptr);
+    if (data) std::memset(data.get(), 0xFF, size);
+    return data;
+}
+
+} // namespace
+
+HTTP_REQ_CONTEXT::HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp,
+                                   void* userData, bool atEnd)
+    : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData), id(NextId++),
+      headerMap(DsMap_Create()), data(NewData(dataSize)) {
+    capacity = data ? dataSize : 0;
+    ScopedLock lock(HttpMutex);
+    HTTP_REQ_CONTEXT** place = atEnd ? PlaceOf(nullptr) : &Head;
+    next = *place;
+    *place = this;
+}
+
+HTTP_REQ_CONTEXT::~HTTP_REQ_CONTEXT() {
+    ScopedLock lock(HttpMutex);
+    HTTP_REQ_CONTEXT** place = PlaceOf(this);
+    if (*place) *place = next;
+    DsMap_Destroy(headerMap);
+}
+
+// --- events that are ready ---
+
+namespace {
+
+class ReadyEvent final : public HTTP_REQ_CONTEXT {
+  public:
+    ReadyEvent(int map, int buffer, int kind)
+        : HTTP_REQ_CONTEXT(nullptr, 0, Complete, nullptr, nullptr, true), map(map), buffer(buffer),
+          kind(kind) {
+        status = REQUEST_FINISHED; // from here on the main thread may delete it
+    }
+    ~ReadyEvent() override {
+        if (map >= 0) DsMap_Destroy(map); // the event never came
+        IBuffer* eventBuffer = Buffer_Get(buffer);
+        if (eventBuffer && eventBuffer->belongsToEvent) Buffer_Free(buffer);
+    }
+
+  private:
+    static int Complete(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
+        auto* event = static_cast<ReadyEvent*>(request);
+        if (IBuffer* eventBuffer = Buffer_Get(event->buffer)) eventBuffer->belongsToEvent = true;
+        map = std::exchange(event->map, -1);
+        return event->kind;
+    }
+
+    int32_t map;
+    const int32_t buffer; // -1 for none
+    const int32_t kind;
+};
+
+} // namespace
+
+void AsyncEvent_PostWithBuffer(int map, int buffer, int kind) { new ReadyEvent(map, buffer, kind); }
+void AsyncEvent_Post(int map, int kind) { AsyncEvent_PostWithBuffer(map, -1, kind); }
+
+// --- the frame's stage ---
+
+namespace {
+
+// Runs one event with its map, if there is one, and destroys the map whatever happens.
+void RunEvent(int kind, int32_t map) {
+    struct LoadedMap {
+        explicit LoadedMap(int32_t index) {
+            AsyncLoadMap = index;
+            if (CDS_Map* map = DsMaps.Get(index)) map->belongsToEvent = true;
+        }
+        ~LoadedMap() {
+            CDS_Map* map = DsMaps.Get(AsyncLoadMap);
+            if (map && map->belongsToEvent) DsMaps.Take(AsyncLoadMap);
+            AsyncLoadMap = -1;
+        }
+    } loaded(map);
+    if (kind >= ASYNC_IMAGE_LOADED) Run_DispatchAsyncEvent(kind);
+}
+
+void TellProgress(const HTTP_REQ_CONTEXT& request) {
+    RunEvent(ASYNC_HTTP, DsMap_CreateWithValues({{"id", request.id},
+                                                 {"status", 1},
+                                                 {"url", request.url.get()},
+                                                 {"contentLength", request.contentLength.load()},
+                                                 {"sizeDownloaded", request.received.load()}}));
+}
+
+void Delete(HTTP_REQ_CONTEXT* request) {
+    if (request->cleanUp) request->cleanUp(request);
+    delete request;
+}
+
+void Finish(HTTP_REQ_CONTEXT* request) {
+    *PlaceOf(request) = request->next;
+    struct Deletion {
+        ~Deletion() { Delete(request); } // also when game code fails
+        HTTP_REQ_CONTEXT* request;
+    } deletion{request};
+    int32_t map = -1;
+    int kind = request->complete ? request->complete(request, request->userData, map) : 0;
+    RunEvent(kind, map);
+}
+
+} // namespace
+
+void AsyncEvent_Process() {
+    ScopedLock requests(HttpMutex);
+    ScopedLock maps(DsMutex);
+    for (HTTP_REQ_CONTEXT* request = Head; request;) {
+        if (request->eachFrame) request->eachFrame(request);
+        if (request->status == REQUEST_FINISHED) {
+            Finish(request);
+            request = Head; // whatever the event has done to the list
+            continue;
+        }
+        if (request->status == REQUEST_RECEIVING && request->complete) TellProgress(*request);
+        request = request->next;
+    }
+}
+
+void AsyncEvent_FreeAll() {
+    ScopedLock lock(HttpMutex);
+    while (Head)
+        Delete(Head);
+}
