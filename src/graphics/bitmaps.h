@@ -32,8 +32,6 @@ class IBitmap {
     // the size stays. Null when the row lies outside the picture.
     virtual uint8_t* Lock(int row, size_t* stride = nullptr) = 0;
     virtual void Unlock() = 0;
-    virtual void Assign(const IBitmap& other) = 0;
-    virtual void Free() = 0;
 };
 
 class TBitmap final : public IBitmap {
@@ -46,8 +44,6 @@ class TBitmap final : public IBitmap {
     int GetFormat() const override { return format; }
     uint8_t* Lock(int row, size_t* stride = nullptr) override;
     void Unlock() override {}
-    void Assign(const IBitmap& other) override;
-    void Free() override { pixels.clear(); }
 
   private:
     std::vector<uint8_t> pixels; // empty until the first Lock

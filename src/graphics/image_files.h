@@ -21,7 +21,7 @@ ImagePixels ReadJPEG(const void* data, size_t length);
 // Any of the three, told apart by its first bytes. Anything else gives no pixels and no message.
 ImagePixels ReadImage(const void* data, size_t length);
 
-// Every pixel is the mean of four. Both may be the same buffer when the target is half the size or less.
+// Every pixel is the mean of four. The target is half the source's size or less, and may be the same buffer.
 void Image_Resample(int targetWidth, int targetHeight, uint32_t* target, int sourceWidth, int sourceHeight,
                     const uint32_t* source);
 

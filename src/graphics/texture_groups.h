@@ -11,9 +11,9 @@ struct TPageEntry;
 
 struct TextureGroup {
     std::string name;
-    std::vector<int> textures; // texture ids, once the pages are loaded
+    std::vector<int> textures; // texture ids: first the pages', then those of the skeletons
     std::vector<int> sprites, skeletonSprites, fonts, tilesets;
-    size_t pageCount = 0; // how many of the textures are pages; those of skeletons follow
+    std::vector<int> pages; // by their numbers in the data file
 };
 
 const TextureGroup* TextureGroup_Find(const char* name);   // null when there is none

@@ -11,6 +11,6 @@ std::vector<BuiltinTable> Function_Tables() {
     return {
         Intrinsic_Builtins(), Script_Builtins(), Callstack_Builtins(), GpuState_Builtins(),
         Matrix_Builtins(),    Light_Builtins(),  DsTable_Builtins(),   DsList_Builtins(),
-        DsMap_Builtins(),     Buffer_Builtins(),
+        DsMap_Builtins(),     Buffer_Builtins(), Texture_Builtins(),   Surface_Builtins(),
     };
 }

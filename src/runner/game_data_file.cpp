@@ -8,6 +8,8 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "graphics/texture_groups.h"
+#include "graphics/texture_pages.h"
 #include "runner/code_chunks.h"
 #include "runner/function_registration.h"
 #include "runner/game_header.h"
@@ -85,10 +87,10 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"FEDS", nullptr, nullptr, "layer effects"},
     {"ACRV", nullptr, nullptr, "animation curves"},
     {"SEQN", nullptr, nullptr, "sequences"},
-    {"TPAG", nullptr, nullptr, "texture pages"},
-    {"TGIN", nullptr, nullptr, "texture groups"},
-    {"TXTR", nullptr, nullptr, "textures"},
-    {"EMBI", nullptr, nullptr, "embedded images"},
+    {"TPAG", nullptr, TexturePages_LoadEntries, ""},
+    {"TGIN", nullptr, TextureGroup_Load, ""},
+    {"TXTR", nullptr, Texture_Load, ""},
+    {"EMBI", nullptr, EmbeddedImage_Load, ""},
     {"NINE", nullptr, NineSlice_Load, ""},
     {"DAFL", nullptr, Skip, ""},
     {"HELP", nullptr, Skip, ""},
@@ -183,6 +185,8 @@ class LoadingGeneration {
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
     Script_Init,
+    TexturePages_Init,
+    TextureGroup_Init,
 };
 
 void CreateGlobalObject() {

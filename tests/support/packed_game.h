@@ -12,7 +12,8 @@
 struct PackedGame {
     std::vector<uint8_t> bytes; // must live as long as what was read from it
 
-    explicit PackedGame(const packer::GameBuilder& game) : bytes(game.Pack()) {}
+    explicit PackedGame(const packer::GameBuilder& game) : PackedGame(game.Pack()) {}
+    explicit PackedGame(std::vector<uint8_t> file) : bytes(std::move(file)) {}
 
     ByteReader File() const { return {bytes, "game"}; }
 
