@@ -1,4 +1,5 @@
-// Holds the place of the debugger link and the debug overlay: no debugger can connect yet and nothing is shown.
+// Holds the place of the debugger link and the debug overlay: no debugger can connect yet and nothing is
+// shown.
 #include <string>
 
 #include "core/consoles.h"

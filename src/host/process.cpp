@@ -11,6 +11,7 @@
 #include <malloc.h>
 #include <pthread.h>
 #include <sys/random.h>
+#include <sys/utsname.h>
 #include <unistd.h>
 
 #include "host/upcalls.h"
@@ -75,6 +76,13 @@ bool Host_HasDisplay() {
 
 void Host_AllowDialogs(bool allowed) { dialogsAllowed = allowed; }
 bool Host_DialogsAllowed() { return dialogsAllowed; }
+
+int Host_GetOSVersion() {
+    utsname system{};
+    int major = 0, minor = 0;
+    if (uname(&system) != 0 || std::sscanf(system.release, "%d.%d", &major, &minor) != 2) return -1;
+    return major * 65536 + minor;
+}
 
 int Host_ProcessId() { return getpid(); }
 

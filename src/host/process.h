@@ -46,5 +46,6 @@ void Host_BreakIntoDebugger();               // does nothing unless a debugger i
 void Host_WriteToDebugger(const char* text); // what a debugger's console shows of a program
 
 int Host_ProcessId();
+int Host_GetOSVersion();         // of the kernel: the major number times 65536, plus the minor one
 std::string Host_NewUuid();      // "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx"
 std::string Host_GetMachineId(); // stays the same on one installation; "NOT SUPPORTED" where there is none

@@ -48,6 +48,8 @@ enum InstanceFlags : uint32_t {
     INSTANCE_DEAD_OR_INACTIVE = INSTANCE_DEAD | INSTANCE_DEACTIVATED,
 };
 
+constexpr int ALARM_COUNT = 12;
+
 // What only instances need that follow a path or run a timeline.
 struct InstanceMotionState : EngineObject {
     int32_t path_index = -1;
@@ -86,7 +88,7 @@ class CInstance : public WZObjectBase {
     bool IsAlive() const { return !Has(INSTANCE_DEAD_OR_INACTIVE); }
 
     // --- what every pass over instances looks at ---
-    uint32_t instanceFlags = 0; // InstanceFlags
+    uint32_t instanceFlags = INSTANCE_SIMPLE_DRAW; // InstanceFlags
     int32_t object_index;
     CObject* object = nullptr; // null when object_index names none
     int64_t creationPass;      // EventPassCounter when it was made: passes that began before leave it out
@@ -128,7 +130,7 @@ class CInstance : public WZObjectBase {
     // --- bounding box, good while INSTANCE_BBOX_DIRTY is not set ---
     float bbox_left = 0, bbox_top = 0, bbox_right = 0, bbox_bottom = 0;
 
-    int32_t alarm[12]; // steps to go, -1 for off
+    int32_t alarm[ALARM_COUNT]; // steps to go, -1 for off
 
     // --- where others keep notes about it ---
     int32_t lastCollisionPass = -1;
@@ -202,6 +204,7 @@ class CInstance : public WZObjectBase {
     int32_t GetAlarm(int32_t number) const; // -1 for a number that is none
     void SetAlarm(int32_t number, int32_t value);
     CSkeletonInstance* GetSkeletonInstance(); // made when the sprite has one; null for other sprites
+    bool HasShape() const;                    // a sprite or a mask: without, it is a point
 
     // --- collision defines these ---
     void MarkCollisionDirty(); // the tree and the next collision pass must look at it again
@@ -231,8 +234,14 @@ class CInstance : public WZObjectBase {
     void DetachWeakRefs() override;
 
   private:
-    void TakeFromObject(const CObject& newObject);
-    void TakeSolidFromObject(const CObject& newObject);
+    void TakeFromObject();
+    void ChangeTransform(float& field, float value);
+    void CopyLooks(const CInstance& source);
+    void CopyPlace(const CInstance& source);
+    void CopyVariables(const CInstance& source);
+    void DropSkeleton();
+    void LeaveCollisionTree();
+    void LeaveEverything();
 };
 
 // Built-in functions are told their caller as a CInstance, but structs can call them too. Null for those.
@@ -259,6 +268,7 @@ struct RoomInstances {
     bool persistent = false;      // the room stays as it is while others are played
 
     void InsertByDepth(CInstance* instance); // into the active list
+    void Add(CInstance* instance);           // the same for a new one, which gets its place in the id table
 };
 // Of the current room, null while there is none. Room_SetCurrent keeps it right.
 extern RoomInstances* CurrentInstances;

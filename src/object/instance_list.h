@@ -51,6 +51,11 @@ template<InstanceLink CInstance::*Link> class InstanceList {
         --count;
         return true;
     }
+    // Takes the instance out of whichever list holds it by this link.
+    static void Leave(CInstance* instance) {
+        const void* list = (instance->*Link).list;
+        if (list) static_cast<InstanceList*>(const_cast<void*>(list))->Remove(instance);
+    }
     void Clear() {
         while (first)
             Remove(first);

@@ -7,6 +7,8 @@
 
 #include "object/instance.h"
 
+class RoomLayer;
+
 // --- creation ---
 
 // What a new instance brings along, if anything.
@@ -23,6 +25,9 @@ CInstance* Instance_CreateOnLayer(int32_t object, float x, float y, int32_t laye
                                   const InstanceOrigin& origin = {});
 CInstance* Instance_CreateOnLayerName(int32_t object, float x, float y, const char* layer,
                                       const InstanceOrigin& origin = {});
+// How every new instance enters the current room: into its lists, the table of ids, a layer (null: that of
+// its depth) and the collision tree. The collector then leaves it alone until the room lets go of it.
+void Instance_JoinRoom(CInstance* instance, RoomLayer* layer);
 // Copies the members of a struct. Methods that were bound to the struct are bound to the instance instead.
 void Instance_ApplyCreationStruct(CInstance* instance, WZObjectBase* variables);
 
@@ -37,6 +42,7 @@ void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEve
 // --- questions. Only living instances count ---
 
 int32_t Instance_Count(WZObjectBase* self, WZObjectBase* other, int32_t target);
+CInstance* Instance_GetNth(int32_t number); // of the room, from 0, in any state; null when there is none
 CInstance* Instance_Nearest(float x, float y, int32_t target); // null when there is none
 CInstance* Instance_Furthest(float x, float y, int32_t target);
 

@@ -31,8 +31,6 @@ constexpr ObjectEventKey ObjectEvent_Key(int type, int subtype) {
 
 // Reads one event's record, whose first action holds the code.
 std::unique_ptr<ObjectEvent> ObjectEvent_Load(ByteReader record, const ByteReader& file, int32_t owner);
-// Deletes an event as soon as none of them is running.
-void ObjectEvent_Retire(std::unique_ptr<ObjectEvent> event);
 
 struct ObjectPhysics {
     bool sensor = false;
@@ -67,15 +65,18 @@ class CObject {
     }
     bool HasEvent(int type, int subtype) const { return GetEvent(type, subtype); }
     const ObjectEvent* GetOwnEvent(int type, int subtype) const; // only one that this object defined
-    // Takes the event over, in the place of one that the object inherited or defined before.
-    void SetEvent(int type, int subtype, std::unique_ptr<ObjectEvent> event);
+    // Takes the place of an event that the object inherited or defined before.
+    void DefineEvent(int type, int subtype, std::unique_ptr<ObjectEvent> event);
 
     bool HasAncestor(int32_t ancestor) const; // no object is its own ancestor
+    void SetParent(CObject* newParent);       // null for none; leaves the events as they are
     void InheritEvents();
+    void InheritEventsFrom(const CObject& ancestor);
     void RemoveInheritedEvents();
     // Collision events also answer to the descendants of the object that they name.
     void ResolveCollisionEvents();
-    void MarkCollisionTracked(); // with all its descendants
+    void MarkCollisionTracked();     // with all its descendants
+    void InheritCollisionTracking(); // when an ancestor is tracked
 
     const std::string name;
     const int32_t index;
@@ -94,12 +95,15 @@ class CObject {
     ObjectPhysics physics;
 
     bool hasCollisionEvents = false; // its own, or those of others that name it
-    bool collisionTracked = false; // its instances are in the collision tree because somebody asked for them
+    bool collisionTracked = false;   // somebody asked for its instances by place
+    bool NeedsCollisionTree() const { return hasCollisionEvents || collisionTracked; }
 
     CRobinHoodMap<ObjectEventKey, const ObjectEvent*> events; // inherited ones included
 
     ObjectInstanceList instances; // its own
     SLinkedList<CInstance*> instancesWithDescendants;
+
+    void LetInstancesGo(); // they go on without an object
 
   private:
     void SpreadCollisionEvent(const ObjectEvent* event, const CObject& target);
@@ -112,9 +116,11 @@ class CObject {
 extern CHashTable<CObject*> ObjectTable;
 extern int32_t ObjectCount;         // one more than the highest index that was ever in use
 extern int32_t InternalObjectIndex; // of the object for instances that run the engine's own code
+extern bool VersionMarker;          // the data file marked an object's sprite; the debug overlay tells
 
 void Object_Init();
 bool Object_Load(ByteReader chunk, const ByteReader& file);
+void Object_LinkAll(); // parents, inherited events, collision events
 void Object_Prepare();
 void Object_Free();
 
@@ -124,6 +130,9 @@ const char* Object_GetName(int32_t index); // "<undefined>" when there is none
 int32_t Object_Find(const char* name);     // -1 when there is none
 int32_t Object_Add();
 void Object_Delete(int32_t index); // its instances stay, without an object
+// Null for none. The object and its descendants answer the events of their ancestors anew; the caller
+// rebuilds the event lists. Instances that exist stay in the lists of the old ancestors.
+void Object_SetParent(CObject* object, CObject* parent);
 
 void Object_AddInstance(CObject* object, CInstance* instance);
 void Object_RemoveInstance(CInstance* instance); // from the lists that it is in
@@ -171,13 +180,14 @@ class CInstanceIterator {
   private:
     enum Stage { SINGLE, ALL, LISTED, CHANGED, ACTIVATED, DEACTIVATED };
 
-    void Enter(Stage newStage);
-    CInstance* FindFrom(CInstance* instance) const;
+    bool FindInStage(); // from the position at hand
+    void EnterNextStage();
 
     const int32_t target;
     const bool includeDeactivated;
     Stage stage = SINGLE;
     WZObjectBase* single = nullptr;
-    SLinkedList<CInstance*>::Node* node = nullptr;
-    CInstance* instance = nullptr;
+    const CObject* object = nullptr;
+    SLinkedList<CInstance*>::Node* node = nullptr; // while LISTED
+    CInstance* instance = nullptr;                 // in the other lists
 };

@@ -10,6 +10,7 @@
 #include "object/objects.h"
 
 class ByteReader;
+class RecordAllowance;
 
 class CTimeLine {
   public:
@@ -34,17 +35,18 @@ class CTimeLine {
     void SetMomentScript(int32_t step, int32_t script); // only if there is one
     void DeleteMoment(int32_t step);
     void Clear();
-    void LoadFromChunk(ByteReader record, const ByteReader& file);
+    void LoadFromChunk(ByteReader record, const ByteReader& file, RecordAllowance& allowance);
 
     const std::string name;
 
   private:
-    std::vector<Moment> moments; // in strictly ascending order
+    static void Retire(Moment& moment);
+
+    std::vector<Moment> moments; // in ascending order
 };
 
 void TimeLine_Init();
 bool TimeLine_Load(ByteReader chunk, const ByteReader& file);
-bool TimeLine_Prepare();
 void TimeLine_FreeAll();
 
 CTimeLine* TimeLine_Get(int index); // null when there is none

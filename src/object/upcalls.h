@@ -22,19 +22,20 @@ void Skeleton_ScaleFrame(CSkeletonInstance* skeleton, float factor);
 
 // Refreshes the box and its flags; with `updateTree` also the instance's entry in the collision tree.
 void Compute_BoundingBox(CInstance* instance, bool updateTree);
+void CollisionTree_Insert(CInstance* instance);
 void CollisionTree_Remove(CInstance* instance);
 extern bool g_AllObjectsTracked;    // every instance is in the tree
 extern bool InclusiveBBoxCollision; // boxes are whole pixels, their right and bottom edges included
 void CreateColPairs();              // after any change of the objects' events
 void FreeColPairs();
 
-// --- room: of the current room
+// --- room: the layers of the current room
 
-CInstance* Room_CreateInstanceAtDepth(float x, float y, int depth, int object);
-CInstance* Room_CreateInstanceOnLayer(float x, float y, RoomLayer* layer, int object);
-void Room_AddInstance(CInstance* instance); // one that exists already
-RoomLayer* Room_FindLayer(int id);          // null when there is none
+RoomLayer* Room_FindLayer(int id); // null when there is none
 RoomLayer* Room_FindLayer(const char* name);
+float Room_GetLayerDepth(const RoomLayer* layer);
+// Null: on the layer of its depth, which is made when there is none. Does nothing in games without layers.
+void Room_AddToLayer(CInstance* instance, RoomLayer* layer);
 
 // --- sequence
 

@@ -1,5 +1,6 @@
 // Holds the place of rooms and cameras: there are none yet.
 #include "graphics/upcalls.h"
+#include "object/upcalls.h"
 
 bool Room_GetCurrentSize(int&, int&) { return false; }
 bool Room_ViewShowsRoom(int) { return false; }
@@ -13,3 +14,8 @@ void GR_SetDefaultCamera(float x, float y, float width, float height, float angl
     GR_Set2DView(x, y, width, height, angle);
 }
 void Draw_RestoreGuiView() {}
+
+RoomLayer* Room_FindLayer(int) { return nullptr; }
+RoomLayer* Room_FindLayer(const char*) { return nullptr; }
+float Room_GetLayerDepth(const RoomLayer*) { return 0; }
+void Room_AddToLayer(CInstance*, RoomLayer*) {}

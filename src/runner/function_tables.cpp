@@ -5,6 +5,7 @@
 
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
+#include "object/builtin_tables.h"
 #include "script/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {

@@ -10,6 +10,8 @@
 #include "core/game_format.h"
 #include "graphics/texture_groups.h"
 #include "graphics/texture_pages.h"
+#include "object/objects.h"
+#include "object/timelines.h"
 #include "runner/code_chunks.h"
 #include "runner/function_registration.h"
 #include "runner/game_header.h"
@@ -30,6 +32,7 @@ bool Header_Enter(ByteReader chunk, const ByteReader& file) {
     StartupConsole.Output("Get Header Information\n");
     Header_Read(chunk, file);
     GameCode.bytecodeVersion = Header.bytecodeVersion;
+    LastInstanceID = Header.lastInstanceId;
     StartupConsole.Output("InitZVLFunctions\n");
     InitZVLFunctions({.layers = LayersEnabled, .store = Runner_FromStore});
     return true;
@@ -80,8 +83,8 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"FONT", nullptr, nullptr, "fonts"},
     {"TAGS", nullptr, nullptr, "asset tags"},
     {"PATH", nullptr, nullptr, "paths"},
-    {"TMLN", nullptr, nullptr, "timelines"},
-    {"OBJT", nullptr, nullptr, "objects"},
+    {"TMLN", nullptr, TimeLine_Load, ""},
+    {"OBJT", nullptr, Object_Load, ""},
     {"ROOM", nullptr, nullptr, "rooms"},
     {"SHDR", nullptr, nullptr, "shaders"},
     {"FEDS", nullptr, nullptr, "layer effects"},
@@ -187,6 +190,8 @@ constexpr void (*RESOURCE_TABLES[])() = {
     Script_Init,
     TexturePages_Init,
     TextureGroup_Init,
+    Object_Init,
+    TimeLine_Init,
 };
 
 void CreateGlobalObject() {

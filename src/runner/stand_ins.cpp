@@ -2,6 +2,7 @@
 #include "core/consoles.h"
 #include "core/upcalls.h"
 #include "graphics/upcalls.h"
+#include "object/upcalls.h"
 #include "runner/run_state.h"
 #include "script/upcalls.h"
 #include "value/upcalls.h"
@@ -24,3 +25,7 @@ bool GameOptions_ShowCursor = true;
 int64_t Run_DeferredFree(int64_t budget) { return budget; } // nothing waits to be freed
 void Runner_ShowMessage(const char* text) { OutputConsole.Output("%s\n", text); }
 void Runner_ResendWindowIcons() {}
+
+// Sessions with other players count the frames; there is none yet.
+bool Run_IsRollbackManaged() { return false; }
+int64_t Run_GetCurrentFrame() { return 0; }

@@ -1,0 +1,20 @@
+// Holds the place of collisions: nothing is tracked yet, and whoever asks what an instance touches is told
+// so.
+#include "object/instance.h"
+#include "object/upcalls.h"
+#include "value/upcalls.h"
+
+bool g_AllObjectsTracked = false;
+bool InclusiveBBoxCollision = false;
+
+void CreateColPairs() {}
+void FreeColPairs() {}
+void CollisionTree_Insert(CInstance*) {}
+void CollisionTree_Remove(CInstance*) {}
+void CInstance::MarkCollisionDirty() {}
+
+void Compute_BoundingBox(CInstance*, bool) { Error_Raise("Bounding boxes are not available yet"); }
+bool CInstance::CollidePoint(float, float, bool) {
+    Error_Raise("Collisions are not available yet");
+    return false;
+}

@@ -1,0 +1,62 @@
+#include "runner/game_variables.h"
+
+#include <string>
+
+#include "core/consoles.h"
+#include "host/process.h"
+#include "runner/game_header.h"
+
+namespace {
+
+std::string WorkingDirectory;
+
+// Up to the last "/", which stays. A path without any names no folder.
+std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+
+bool GetDebugMode(CInstance*, int, RValue& result) {
+    result = RValue::Real(!GameHeader_DebuggerDisabled);
+    return true;
+}
+bool GetGameId(CInstance*, int, RValue& result) {
+    result = RValue::Real(Header.gameId);
+    return true;
+}
+bool GetDisplayName(CInstance*, int, RValue& result) {
+    result = RValue::String(Header.displayName.c_str());
+    return true;
+}
+bool GetProjectName(CInstance*, int, RValue& result) {
+    result = RValue::String(Header.projectName.c_str());
+    return true;
+}
+bool GetWorkingDirectory(CInstance*, int, RValue& result) {
+    result = RValue::String(WorkingDirectory.c_str());
+    return true;
+}
+bool GetProgramDirectory(CInstance*, int, RValue& result) {
+    result = RValue::String(FolderOf(Host_ProgramPath()).c_str());
+    return true;
+}
+
+constexpr BuiltinVariableRow ROWS[] = {
+    {"debug_mode", GetDebugMode},
+    {"game_id", GetGameId},
+    {"game_display_name", GetDisplayName},
+    {"game_project_name", GetProjectName},
+    {"working_directory", GetWorkingDirectory},
+    {"program_directory", GetProgramDirectory},
+};
+
+} // namespace
+
+BuiltinVariableTable Game_Variables() { return ROWS; }
+
+void Variable_InitWorkingDirectory(const char* gameFile) {
+    if (!WorkingDirectory.empty()) return;
+    WorkingDirectory = FolderOf(gameFile);
+    if (WorkingDirectory.empty()) return;
+    const std::string rule(73, '#');
+    StartupConsole.Output("%s\n", rule.c_str());
+    StartupConsole.Output("####!!!!$$$$$$ pwd - %s\n", WorkingDirectory.c_str());
+    StartupConsole.Output("%s\n", rule.c_str());
+}

@@ -1,0 +1,9 @@
+// The built-in variables that tell about the game's data file and the program that runs it.
+#pragma once
+
+#include "object/builtin_variables.h"
+
+BuiltinVariableTable Game_Variables();
+
+// Where the game's data file lies, once that is known. The first call counts.
+void Variable_InitWorkingDirectory(const char* gameFile);

@@ -1,0 +1,5 @@
+// The built-in variables of all folders, behind the names in their one fixed order.
+#pragma once
+
+// Once, before a game is loaded: code that is loaded asks for their ids.
+void Variable_RegisterBuiltIns();
