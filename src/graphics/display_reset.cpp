@@ -67,7 +67,9 @@ bool GR_ResizeWindow() {
         GameDisplay.savedSize = NoSize;
         Host_SetWindowStyle(GameDisplay.window, WindowStyle(false));
     }
-    if (GameDisplay.pendingSize == NoSize || GameDisplay.pendingSize == GameDisplay.windowSize)
+    // Mostly the window has its size already, from the frames before the reset or by the user's hand.
+    if (GameDisplay.pendingSize == NoSize ||
+        GameDisplay.pendingSize == Host_GetWindowSize(GameDisplay.window))
         GameDisplay.skipReposition = true;
     if (GameDisplay.fullscreenWanted)
         ResizeToScreen();

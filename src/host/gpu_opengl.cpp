@@ -132,8 +132,8 @@ bool GpuOpenGL::Open(SDL_Window* forWindow, int width, int height) {
         return false;
     }
     window = forWindow;
-    backWidth = width;
-    backHeight = height;
+    backWidth = std::max(width, 1);
+    backHeight = std::max(height, 1);
     swapInterval = -1;
     ReadCapabilities();
     SetFixedState();
