@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "core/game_format.h"
+#include "core/threads.h"
+#include "data/ds_maps.h"
 #include "graphics/builtin_tables.h"
 #include "graphics/device_state.h"
 #include "graphics/lights.h"
@@ -170,6 +172,27 @@ TEST_F(States, FogKeepsItsColourWhenSwitchedOff) {
         float start, perUnit;
     };
     EXPECT_FLOAT_EQ(recorder->ConstantsAt<Sent>(GpuStage::vertex, 1).perUnit, 1 / 20.0f);
+}
+
+TEST_F(States, TravelThroughAMap) {
+    Call("gpu_set_tex_mip_bias_ext", Real(3), Real(-0.5));
+    RenderStates.SetRenderState(rsCullMode, 2);
+    int id = int(Call("gpu_get_state").real);
+    auto before = RenderStates.DebugState();
+    {
+        ScopedLock lock(DsMutex);
+        EXPECT_EQ(DsMap_Get(id)->Size(), 98);
+        DsMap_Get(id)->AddCStr("magfilter9", 1, nullptr); // no such stage
+        DsMap_Get(id)->AddCStr("colour", 1, nullptr);     // no such state
+        DsMap_Get(id)->Set(ScopedValue("magfilter2"), Real(7));
+    }
+    RenderStates.SetDefaults();
+    Call("gpu_set_state", Real(id));
+    EXPECT_EQ(RenderStates.DebugState(), before);
+    EXPECT_EQ(Call("gpu_get_tex_mip_bias_ext", Real(3)).real, -0.5);
+    EXPECT_EQ(RenderStates.GetSamplerState(2, ssMagFilter), 7);
+    DsMap_Destroy(id);
+    EXPECT_EQ(Error("gpu_set_state", Real(id)), "gpu_set_state() - ds_map index is invalid");
 }
 
 TEST_F(States, LightsForShadersAndForTheDevice) {
