@@ -5,7 +5,6 @@
 #include "value/upcalls.h"
 
 bool g_AllObjectsTracked = false;
-bool InclusiveBBoxCollision = false;
 
 void CreateColPairs() {}
 void FreeColPairs() {}

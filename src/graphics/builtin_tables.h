@@ -4,6 +4,7 @@
 #include "script/builtin_row.h"
 
 BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
+BuiltinTable Draw_Builtins();     // shapes, the draw colour, arithmetic with colours
 BuiltinTable Matrix_Builtins();
 BuiltinTable Light_Builtins();
 BuiltinTable Texture_Builtins(); // texture_*, texturegroup_*

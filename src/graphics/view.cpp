@@ -10,6 +10,8 @@
 
 ViewRectangle CurrentView;
 GpuRect CurrentViewport;
+int CurrentViewNumber = 0;
+bool DrawEventsEnabled = true;
 float GR_Depth = 0;
 CullRectangle ViewCull, WorldCull;
 bool CullStale = true;

@@ -16,6 +16,9 @@ extern ViewRectangle CurrentView; // the last 2D view set
 extern GpuRect CurrentViewport;
 extern float GR_Depth; // z of all that is drawn; GR_SetDepth keeps it within -16000 to 16000
 
+extern int CurrentViewNumber;  // the view that the frame draw is at, 0 to 7; 0 otherwise
+extern bool DrawEventsEnabled; // off: the frame loop neither draws the room nor shows the frame
+
 // View, projection and cull rectangle for a rectangle of the room.
 void GR_Set2DView(float x, float y, float width, float height, float angle);
 // View and projection alone; sprites are drawn wherever they are from then on.

@@ -24,9 +24,8 @@ void Skeleton_ScaleFrame(CSkeletonInstance* skeleton, float factor);
 void Compute_BoundingBox(CInstance* instance, bool updateTree);
 void CollisionTree_Insert(CInstance* instance);
 void CollisionTree_Remove(CInstance* instance);
-extern bool g_AllObjectsTracked;    // every instance is in the tree
-extern bool InclusiveBBoxCollision; // boxes are whole pixels, their right and bottom edges included
-void CreateColPairs();              // after any change of the objects' events
+extern bool g_AllObjectsTracked; // every instance is in the tree
+void CreateColPairs();           // after any change of the objects' events
 void FreeColPairs();
 
 // --- room: the layers of the current room

@@ -4,6 +4,8 @@
 #include <unordered_map>
 
 #include "core/consoles.h"
+#include "graphics/matrices.h"
+#include "graphics/primitives.h"
 #include "runner/function_order.h"
 #include "runner/function_tables.h"
 #include "script/builtin_functions.h"
@@ -55,6 +57,10 @@ void InitZVLFunctions(const GameTraits& game) {
     for (const FunctionFamily& family : Function_Order().subspan(1)) {
         StartupConsole.Output("%s", family.label);
         RegisterFamily(family, routines, game);
+    }
+    if (game.layers) { // the other games start to draw in black
+        GR_Draw_SetColourWord(0xFFFFFFFF);
+        MatrixStack_Clear();
     }
     StartupConsole.Output("Fini\n");
 }

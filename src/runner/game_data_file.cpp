@@ -19,6 +19,8 @@
 #include "script/game_code.h"
 #include "script/scripts.h"
 #include "script/variables.h"
+#include "sprite/backgrounds.h"
+#include "sprite/sprites.h"
 #include "value/collector.h"
 #include "value/object_release.h"
 
@@ -78,8 +80,8 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"SOND", nullptr, nullptr, "sounds"},
     {"AGRP", nullptr, nullptr, "audio groups"},
     {"AUDO", nullptr, nullptr, "sound data"},
-    {"SPRT", nullptr, nullptr, "sprites"},
-    {"BGND", nullptr, nullptr, "backgrounds"},
+    {"SPRT", nullptr, Sprite_Load, ""},
+    {"BGND", nullptr, Background_Load, ""},
     {"FONT", nullptr, nullptr, "fonts"},
     {"TAGS", nullptr, nullptr, "asset tags"},
     {"PATH", nullptr, nullptr, "paths"},
@@ -187,11 +189,8 @@ class LoadingGeneration {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Script_Init,
-    TexturePages_Init,
-    TextureGroup_Init,
-    Object_Init,
-    TimeLine_Init,
+    Script_Init,     TexturePages_Init, TextureGroup_Init, Sprite_Init,
+    Background_Init, Object_Init,       TimeLine_Init,
 };
 
 void CreateGlobalObject() {

@@ -9,18 +9,30 @@
 #include "core/memory_manager.h"
 #include "graphics/texture_pages.h"
 
-// Tile k of the picture lies in column k % columns, row k / columns, with a border all around it.
+// The tiles of a tileset. Image k lies in column k % tileColumns and row k / tileColumns of the picture, with
+// a border around it. What a tile shows in a frame of its animation is the number of such an image.
 struct TileGrid {
     int32_t tileWidth = 0, tileHeight = 0;
-    int32_t borderX = 0, borderY = 0;
-    int32_t columns = 0;
+    int32_t tileBorderX = 0, tileBorderY = 0;
+    int32_t tileColumns = 0;
     int32_t framesPerTile = 0;
     int32_t tileCount = 0;
-    int64_t frameLength = 0;             // microseconds
-    const uint8_t* frameTable = nullptr; // in the data file
+    int64_t frameTime = 0; // microseconds
 
-    // The tile of the picture that a tile shows in a frame; the tile itself when there is no such place.
-    int32_t GetImageTile(int32_t tile, int32_t frame) const;
+    // 0, the empty image, for a tile or a frame that does not exist.
+    uint32_t GetImage(uint32_t tile, uint32_t frame) const {
+        if (tile >= static_cast<uint32_t>(tileCount) || frame >= static_cast<uint32_t>(framesPerTile))
+            return 0;
+        uint32_t image;
+        const size_t place = static_cast<size_t>(tile) * static_cast<size_t>(framesPerTile) + frame;
+        __builtin_memcpy(&image, tileFrames + place * sizeof image, sizeof image);
+        return image;
+    }
+
+    void Load(ByteReader record);
+
+  private:
+    const uint8_t* tileFrames = nullptr; // in the data file
 };
 
 class CBackground : public EngineObject {
@@ -37,8 +49,8 @@ class CBackground : public EngineObject {
                      uint32_t colour4, float alpha) const;
     bool DrawPart(float left, float top, float partWidth, float partHeight, float x, float y, float xScale,
                   float yScale, uint32_t colour, float alpha) const;
-    bool DrawTiled(float x, float y, float xScale, float yScale, bool across, bool down, float areaLeft,
-                   float areaTop, float areaWidth, float areaHeight, uint32_t colour, float alpha) const;
+    bool DrawTiled(float x, float y, float xScale, float yScale, bool across, bool down, uint32_t colour,
+                   float alpha) const;
 
     void Load(ByteReader record, const ByteReader& file);
 

@@ -86,6 +86,7 @@ class CSprite : public EngineObject {
     CNineSliceData* nineSlice = nullptr;         // owned only while the collector is off
     void SetNineSlice(CNineSliceData* settings); // null for none
     bool DrawsNineSlices() const;
+    mutable bool reportedUndrawable = false;
 
     // --- masks and boxes ---
     void UnpackMasks();
@@ -135,9 +136,22 @@ class CSprite : public EngineObject {
     void LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin, bool fromDataFile);
 
   private:
+    void LoadExtended(ByteReader record, const ByteReader& file);
+    void LoadBitmaps(ByteReader record, const ByteReader& file, int32_t frames);
+    void LoadPackedMasks(ByteReader& record);
+    void LoadSkeleton(ByteReader record);
+    void LoadSequence(ByteReader record, const ByteReader& file);
+    void LoadNineSlice(ByteReader record);
+    void LoadEntries(ByteReader& record, const ByteReader& file, int32_t count);
+
+    void ComputeCullRadius();
+    void FitBoundingBox();
+    void CropEntries();
+    void DetachNineSlice();
+
     std::span<const uint8_t> packedMasks; // in the data file, one bit for each pixel
     int32_t packedMaskCount = 0;
-    Sprite_GCProxy* proxy = nullptr;
+    Sprite_GCProxy* nineSliceProxy = nullptr; // while the collector is on
 };
 
 // --- the table ---

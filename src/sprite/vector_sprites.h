@@ -125,16 +125,9 @@ struct VectorTimeline {
     std::vector<VectorFrame> frames;
 };
 
-// One collision mask: runs of solid and empty pixels.
-struct VectorMaskRuns {
-    const uint8_t* bytes = nullptr;
-    uint32_t count = 0;
-};
-
 struct VectorPicture {
     std::vector<VectorItem> items;
     VectorTimeline timeline;
-    int32_t maskWidth = 0, maskHeight = 0;
 };
 
 // --- antialiasing of vector sprites, as game code sets it ---

@@ -1,0 +1,131 @@
+#include "sprite/backgrounds.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "graphics/textured_quads.h"
+#include "graphics/upcalls.h"
+#include "sprite/builtin_tables.h"
+#include "value/arguments.h"
+
+namespace {
+
+struct BackgroundSlot {
+    std::unique_ptr<CBackground> background; // null for an empty place
+    std::string name;
+};
+std::vector<BackgroundSlot> Slots;
+
+// A damaged background leaves its place empty, and the game goes on without it.
+void LoadSlot(int32_t index, uint32_t offset, const ByteReader& file) {
+    try {
+        ByteReader record = file;
+        record.Seek(offset);
+        const uint32_t nameOffset = record.ReadUInt32();
+        std::string name = nameOffset ? file.TextAt(nameOffset) : "";
+        auto background = std::make_unique<CBackground>();
+        background->Load(record, file);
+        Slots[index] = {std::move(background), std::move(name)};
+    } catch (const DamagedData& damage) {
+        DebugConsole.Output("Background %d is damaged: %s\n", index, damage.what());
+    }
+}
+
+} // namespace
+
+// --- the table ---------------------------------------------------------------------------------------------
+
+void Background_Init() { Slots.clear(); }
+void Background_Free() { Slots.clear(); }
+
+bool Background_Load(ByteReader chunk, const ByteReader& file) {
+    Slots.clear();
+    Slots.resize(chunk.ReadCount(sizeof(uint32_t)));
+    for (size_t index = 0; index < Slots.size(); ++index)
+        if (const uint32_t offset = chunk.ReadUInt32()) LoadSlot(static_cast<int32_t>(index), offset, file);
+    return true;
+}
+
+// Backgrounds lie on texture pages, whose textures are made when they are first drawn.
+void Background_InitTextures() {}
+
+CBackground* Background_Get(int32_t index) {
+    return index >= 0 && static_cast<size_t>(index) < Slots.size() ? Slots[index].background.get() : nullptr;
+}
+
+bool Background_Exists(int32_t index) { return Background_Get(index); }
+
+const char* Background_GetName(int32_t index) {
+    return Background_Exists(index) ? Slots[index].name.c_str() : "<undefined>";
+}
+
+int32_t Background_Find(const char* name) {
+    auto slot = std::ranges::find_if(
+        Slots, [=](const BackgroundSlot& slot) { return slot.background && slot.name == name; });
+    return slot != Slots.end() ? static_cast<int32_t>(slot - Slots.begin()) : -1;
+}
+
+// --- one background ----------------------------------------------------------------------------------------
+
+void CBackground::Load(ByteReader record, const ByteReader& file) {
+    constexpr int32_t WITH_TILES = 2;
+    record.Skip(3 * sizeof(uint32_t)); // how its picture was once made into a texture
+    pageEntry = TexturePage_At(file, record.ReadUInt32());
+    if (pageEntry) {
+        width = pageEntry->fullWidth;
+        height = pageEntry->fullHeight;
+    }
+    if (record.ReadInt32() >= WITH_TILES && LayersEnabled) tiles.Load(record);
+}
+
+void TileGrid::Load(ByteReader record) {
+    for (int32_t* field :
+         {&tileWidth, &tileHeight, &tileBorderX, &tileBorderY, &tileColumns, &framesPerTile, &tileCount})
+        *field = record.ReadInt32();
+    record.Skip(sizeof(uint32_t));
+    frameTime = record.ReadInt64();
+    if (tileCount < 0 || framesPerTile < 0) record.Fail("a tileset cannot have a negative number of tiles");
+    const uint64_t entries = static_cast<uint64_t>(tileCount) * static_cast<uint64_t>(framesPerTile);
+    if (entries > record.Remaining() / sizeof(uint32_t))
+        record.Fail("a tileset has too few tiles for its size");
+    tileFrames = record.ReadBytes(entries * sizeof(uint32_t));
+}
+
+int64_t CBackground::GetTexture() const { return pageEntry ? reinterpret_cast<intptr_t>(pageEntry) : -1; }
+
+bool CBackground::DrawGeneral(float left, float top, float partWidth, float partHeight, float x, float y,
+                              float xScale, float yScale, float angle, uint32_t colour1, uint32_t colour2,
+                              uint32_t colour3, uint32_t colour4, float alpha) const {
+    return GR_TPE_DrawGeneral(pageEntry, left, top, partWidth, partHeight, x, y, xScale, yScale,
+                              angle * 3.1415927f / 180, colour1, colour2, colour3, colour4, alpha);
+}
+
+bool CBackground::DrawPart(float left, float top, float partWidth, float partHeight, float x, float y,
+                           float xScale, float yScale, uint32_t colour, float alpha) const {
+    return GR_TPE_DrawPart(pageEntry, left, top, partWidth, partHeight, x, y, xScale, yScale, 0, colour,
+                           alpha);
+}
+
+bool CBackground::DrawTiled(float x, float y, float xScale, float yScale, bool across, bool down,
+                            uint32_t colour, float alpha) const {
+    return GR_TPE_DrawTiled(pageEntry, 0, 0, x, y, xScale, yScale, across, down, colour, alpha);
+}
+
+// --- functions of game code --------------------------------------------------------------------------------
+
+namespace {
+
+void tileset_get_name(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::String(Background_GetName(Arg_GetInt32(args, 0)));
+}
+
+constexpr BuiltinRow TABLE[] = {
+    {"tileset_get_name", tileset_get_name, 1},
+};
+
+} // namespace
+
+BuiltinTable Background_Builtins() { return TABLE; }

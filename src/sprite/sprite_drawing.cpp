@@ -1,0 +1,225 @@
+#include "sprite/sprite_drawing.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/profiler_marks.h"
+#include "graphics/textured_quads.h"
+#include "graphics/upcalls.h"
+#include "graphics/view.h"
+#include "sprite/upcalls.h"
+#include "value/upcalls.h"
+
+CInstance* g_pDrawInstance = nullptr;
+bool SkeletonBlendModes = false;
+
+namespace {
+
+constexpr uint32_t WHITE = 0xFFFFFFFF;
+
+float ToRadians(float degrees) { return degrees * 3.1415927f / 180; }
+
+// --- which frame -------------------------------------------------------------------------------------------
+
+int32_t WrapFrame(int32_t frame, int32_t count) {
+    frame %= count;
+    return frame < 0 ? frame + count : frame;
+}
+
+// For positions without a fraction. What is no number shows the first frame.
+int32_t WrapFrame(float frame, int32_t count) {
+    if (frame >= 0 && frame < static_cast<float>(count)) return static_cast<int32_t>(frame);
+    const float wrapped = Sprite_WrapFrame(frame, static_cast<float>(count));
+    return wrapped >= 0 && wrapped < static_cast<float>(count) ? static_cast<int32_t>(wrapped) : 0;
+}
+
+// Sprites that play a sequence have no frames before the first one.
+bool HasFrame(const CSprite& sprite, float frame) {
+    return sprite.frameCount > 0 && !(sprite.sequence && frame < 0);
+}
+
+// --- what is visible ---------------------------------------------------------------------------------------
+
+bool IsFlatView() {
+    CameraView camera;
+    return !LayersEnabled || !Camera_GetActiveView(camera) || camera.flat;
+}
+
+// The rectangle says nothing about what a camera sees that looks at the room from an angle.
+bool IsVisible(float x, float y, float radius) {
+    if (CullStale) GR_UpdateCullRect();
+    if (CullingDisabled) return true;
+    const bool isInside = radius >= WorldCull.top - y && radius >= y - WorldCull.bottom &&
+                          radius >= WorldCull.left - x && radius >= x - WorldCull.right;
+    return isInside || !IsFlatView();
+}
+
+bool IsSpriteVisible(const CSprite& sprite, float x, float y, float xScale = 1, float yScale = 1) {
+    const float radius = static_cast<float>(sprite.cullRadius);
+    return sprite.type == SPRITE_SKELETON ||
+           IsVisible(x, y, std::max(std::abs(radius * xScale), std::abs(radius * yScale)));
+}
+
+// --- what can be drawn -------------------------------------------------------------------------------------
+
+bool IsPlainBitmap(const CSprite& sprite) {
+    return sprite.type == SPRITE_BITMAP && !sprite.DrawsNineSlices();
+}
+
+// Said once for each sprite, not in every frame.
+void ReportNotAvailable(const CSprite& sprite) {
+    if (std::exchange(sprite.reportedUndrawable, true)) return;
+    const char* kind = sprite.type == SPRITE_VECTOR     ? "vector shapes"
+                       : sprite.type == SPRITE_SKELETON ? "a skeleton"
+                                                        : "nine slices";
+    OutputConsole.Output("Sprite %s is not drawn: it has %s, which are not available yet\n", sprite.name,
+                         kind);
+}
+
+// Game code that cuts a frame into pieces of its own must not do so with a sprite that is drawn in slices.
+bool RefuseNineSlices(const CSprite& sprite) {
+    if (!sprite.DrawsNineSlices()) return false;
+    Error_Raise("This function can't be used to draw sprites that have nine-slice drawing enabled");
+    return true;
+}
+
+// The number behind the sprite in the log tells where it could not be drawn, and how.
+struct Marks {
+    const char* byEntry;
+    const char* byTexture;
+};
+
+void ReportFailure(const CSprite& sprite, const char* mark) {
+    OutputConsole.Output("Error attempting to draw sprite %s%s\n", mark, sprite.name);
+}
+
+const TPageEntry* GetEntry(const CSprite& sprite, int32_t frame) {
+    const size_t number = frame;
+    return number < sprite.frameEntries.size() ? sprite.frameEntries[number] : nullptr;
+}
+
+template<class DrawEntry, class DrawTexture, class... Arguments>
+void DrawFrame(const CSprite& sprite, int32_t frame, const Marks& marks, DrawEntry drawEntry,
+               DrawTexture drawTexture, Arguments... arguments) {
+    if (!sprite.frameEntries.empty()) {
+        if (!drawEntry(GetEntry(sprite, frame), arguments...)) ReportFailure(sprite, marks.byEntry);
+        return;
+    }
+    const size_t number = frame;
+    const int texture = number < sprite.textures.size() ? sprite.textures[number] : -1;
+    if (!drawTexture(texture, arguments...)) ReportFailure(sprite, marks.byTexture);
+}
+
+void DrawTransformed(const CSprite& sprite, int32_t frame, const Marks& marks, float x, float y, float xScale,
+                     float yScale, float angle, uint32_t colour, float alpha) {
+    if (!IsPlainBitmap(sprite)) return ReportNotAvailable(sprite);
+    DrawFrame(sprite, frame, marks, GR_TPE_DrawExt, GR_Texture_DrawExt, float(sprite.xOrigin),
+              float(sprite.yOrigin), x, y, xScale, yScale, ToRadians(angle), colour, alpha);
+}
+
+void DrawUntransformed(const CSprite& sprite, int32_t frame, const Marks& marks, float x, float y) {
+    if (!IsPlainBitmap(sprite)) return ReportNotAvailable(sprite);
+    DrawFrame(sprite, frame, marks, GR_TPE_Draw, GR_Texture_Draw, x - float(sprite.xOrigin),
+              y - float(sprite.yOrigin));
+}
+
+} // namespace
+
+// --- whole frames ------------------------------------------------------------------------------------------
+
+void SpriteDraw(const CSprite* sprite, float frame, float x, float y, float xScale, float yScale, float angle,
+                uint32_t colour, float alpha) {
+    if (!HasFrame(*sprite, frame)) return;
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW);
+    if (!IsSpriteVisible(*sprite, x, y, xScale, yScale)) return;
+    DrawTransformed(*sprite, WrapFrame(std::floor(frame), sprite->frameCount), {"", ""}, x, y, xScale, yScale,
+                    angle, colour, alpha);
+}
+
+void CSprite::DrawInstance(CInstance* instance) const {
+    if (frameCount <= 0) return;
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW);
+    const InstanceLook look = Instance_GetLook(instance);
+    if (!IsSpriteVisible(*this, look.x, look.y, look.xScale, look.yScale)) return;
+    const float frame = std::trunc(Instance_GetImageIndex(instance));
+    DrawTransformed(*this, WrapFrame(frame, frameCount), {"(3) ", "(4) "}, look.x, look.y, look.xScale,
+                    look.yScale, look.angle, look.blend, look.alpha);
+}
+
+void SpriteDrawSimple(const CSprite* sprite, int32_t frame, float x, float y) {
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW_SIMPLE);
+    if (!HasFrame(*sprite, float(frame)) || !IsSpriteVisible(*sprite, x, y)) return;
+    DrawUntransformed(*sprite, WrapFrame(frame, sprite->frameCount), {"(7) ", "(6) "}, x, y);
+}
+
+void CSprite::DrawInstanceSimple(CInstance* instance) const {
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW_SIMPLE);
+    const InstanceLook look = Instance_GetLook(instance);
+    if (!IsSpriteVisible(*this, look.x, look.y) || frameCount <= 0) return;
+    const float frame = std::trunc(Instance_GetImageIndex(instance));
+    DrawUntransformed(*this, WrapFrame(frame, frameCount), {"(9) ", "(8) "}, look.x, look.y);
+}
+
+void CSprite::DrawStretched(int32_t frame, float x, float y, float targetWidth, float targetHeight,
+                            uint32_t colour, float alpha) const {
+    if (!HasFrame(*this, float(frame)) || !(targetWidth > 0 && targetHeight > 0) || width <= 0 || height <= 0)
+        return;
+    if (type == SPRITE_SKELETON) return; // has no frames that could be stretched
+    if (!IsPlainBitmap(*this)) return ReportNotAvailable(*this);
+    DrawFrame(*this, WrapFrame(frame, frameCount), {"(10) ", "(11) "}, GR_TPE_DrawExt, GR_Texture_DrawExt,
+              0.0f, 0.0f, x, y, targetWidth / float(width), targetHeight / float(height), 0.0f, colour,
+              alpha);
+}
+
+void CSprite::DrawTiled(int32_t frame, float x, float y, float xScale, float yScale, bool across, bool down,
+                        float areaLeft, float areaTop, float areaWidth, float areaHeight, uint32_t colour,
+                        float alpha) const {
+    if (!HasFrame(*this, float(frame)) || type == SPRITE_SKELETON) return;
+    if (type == SPRITE_VECTOR) return ReportNotAvailable(*this);
+    if (RefuseNineSlices(*this)) return;
+    const float originX = float(xOrigin), originY = float(yOrigin);
+    DrawFrame(
+        *this, WrapFrame(frame, frameCount), {"(16) ", "(17) "},
+        [=](const TPageEntry* entry) {
+            return GR_TPE_DrawTiled(entry, originX, originY, x, y, xScale, yScale, across, down, colour,
+                                    alpha);
+        },
+        [=](int texture) {
+            return GR_Texture_DrawTiled(texture, originX, originY, x, y, xScale, yScale, across, down,
+                                        areaLeft, areaTop, areaWidth, areaHeight, colour, alpha);
+        });
+}
+
+void CSprite::DrawPos(int32_t frame, float x1, float y1, float x2, float y2, float x3, float y3, float x4,
+                      float y4, uint32_t colour, float alpha) const {
+    if (!HasFrame(*this, float(frame)) || RefuseNineSlices(*this) || frameEntries.empty()) return;
+    const TPageEntry* entry = GetEntry(*this, WrapFrame(frame, frameCount));
+    if (!GR_TPE_DrawPos(entry, x1, y1, x2, y2, x3, y3, x4, y4, colour, alpha)) ReportFailure(*this, "(5) ");
+}
+
+// --- parts of frames ---------------------------------------------------------------------------------------
+
+void CSprite::DrawPart(int32_t frame, float left, float top, float partWidth, float partHeight, float x,
+                       float y, float xScale, float yScale, uint32_t colour, float alpha) const {
+    if (!HasFrame(*this, float(frame)) || type != SPRITE_BITMAP || RefuseNineSlices(*this)) return;
+    DrawFrame(*this, WrapFrame(frame, frameCount), {"(12) ", "(13) "}, GR_TPE_DrawPart, GR_Texture_DrawPart,
+              left, top, partWidth, partHeight, x, y, xScale, yScale, 0.0f, colour, alpha);
+}
+
+void CSprite::DrawGeneral(int32_t frame, float left, float top, float partWidth, float partHeight, float x,
+                          float y, float xScale, float yScale, float angle, uint32_t colour1,
+                          uint32_t colour2, uint32_t colour3, uint32_t colour4, float alpha) const {
+    if (!HasFrame(*this, float(frame)) || type != SPRITE_BITMAP) return;
+    // The part turns around its corner, so what is looked for is the place of its centre.
+    const float radians = ToRadians(angle), sine = std::sin(radians), cosine = std::cos(radians);
+    const float across = partWidth / 2 * xScale, down = partHeight / 2 * yScale;
+    const float radius = std::hypot(partWidth, partHeight) / 2 * std::max(std::abs(xScale), std::abs(yScale));
+    if (!IsVisible(x + cosine * across + sine * down, y - sine * across + cosine * down, radius)) return;
+    if (RefuseNineSlices(*this)) return;
+    DrawFrame(*this, WrapFrame(frame, frameCount), {"(14) ", "(15) "}, GR_TPE_DrawGeneral,
+              GR_Texture_DrawGeneral, left, top, partWidth, partHeight, x, y, xScale, yScale, radians,
+              colour1, colour2, colour3, colour4, alpha);
+}
