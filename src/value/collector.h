@@ -30,6 +30,7 @@ class OwnerScope {
 
 // --- for GCMark overrides ---
 void GC_QueueMark(WZObjectBase* object); // null does nothing
+void GC_QueueMark(const RValue* values, int count);
 
 // --- for the life of single objects, which script_object.h takes care of ---
 void GC_RegisterObject(WZObjectBase* object);

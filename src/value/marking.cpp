@@ -1,5 +1,29 @@
 // How an object is marked: it notes down the cycle, and what it refers to joins the work list.
+#include <algorithm>
+
 #include "value/collector_state.h"
+
+void GC_QueueMark(WZObjectBase* object) {
+    if (object) Collector.workList.push_back(object);
+}
+
+// An array can hold a hundred thousand objects and is one piece of work, so every nanosecond here counts a
+// tenth of a millisecond.
+void GC_QueueMark(const RValue* values, int count) {
+    constexpr int PORTION = 256;
+    constexpr uint32_t COLLECTED = 1u << VALUE_ARRAY | 1u << VALUE_OBJECT | 1u << VALUE_ACCESSOR;
+    std::vector<WZObjectBase*>& list = Collector.workList;
+    for (const RValue* end = values + count; values < end;) {
+        const size_t before = list.size();
+        list.resize(before + PORTION);
+        WZObjectBase** next = &list[before];
+        for (const RValue* stop = std::min(values + PORTION, end); values < stop; ++values) {
+            *next = values->object;
+            next += value_detail::IsOneOf(*values, COLLECTED) && values->object;
+        }
+        list.resize(next - list.data());
+    }
+}
 
 bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
     if (markEpoch == Collector.epoch) return false;
@@ -15,8 +39,7 @@ bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
         for (const VariableMap::Entry& variable : *variables)
             RValue_QueueMark(*variable.value);
     }
-    for (int i = 0; slots && i < slotCount; ++i)
-        RValue_QueueMark(slots[i]);
+    if (slots) GC_QueueMark(slots, slotCount);
     return true;
 }
 

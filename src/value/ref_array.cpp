@@ -74,9 +74,7 @@ void RefDynamicArrayOfRValue::PushSlowly(const RValue& item) {
 
 bool RefDynamicArrayOfRValue::GCMark(uint32_t* bitmap, int bitCount) {
     if (!WZObjectBase::GCMark(bitmap, bitCount)) return false;
-    for (int i = 0; i < length; ++i) {
-        RValue_QueueMark(items[i]);
-    }
+    GC_QueueMark(items, length);
     return true;
 }
 

@@ -69,9 +69,3 @@ void GC_PopOwner(int count) {
 }
 
 WZObjectBase* GC_GetOwner() { return Collector.owners.empty() ? nullptr : Collector.owners.back(); }
-
-// --- the work list ---
-
-void GC_QueueMark(WZObjectBase* object) {
-    if (object) Collector.workList.push_back(object);
-}

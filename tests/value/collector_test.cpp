@@ -123,26 +123,32 @@ TEST_F(Collector, NeverFreesWhatCanBeReached) {
     EXPECT_EQ(Deaths(), static_cast<int>(deaths.size()));
 }
 
-// A hundred thousand live objects take many frames to mark, and no frame pays for more than its share.
+// A game that gathers a hundred thousand live objects: marking them takes many frames, and no frame pays for
+// more than its share.
 TEST_F(Collector, MarkingKeepsItsBudget) {
-    ScopedValue lists = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
-    GlobalObject->Add("lists", lists, PROPERTY_NORMAL);
-    for (int i = 0; i < 100; ++i) {
-        ScopedValue list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
-        lists.array->Push(list);
-        for (int j = 0; j < 1000; ++j)
-            list.array->Push(NewStruct());
-    }
-    GC_CollectGenerations(-1); // takes note of their number, and marks as many as it was growing by
+#ifdef ZORVANE_BLOCK_POOLS
+    constexpr int SLOWNESS = 5;
+#else
+    constexpr int SLOWNESS = 100; // of the sanitizers
+#endif
+    ScopedValue list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    GlobalObject->Add("list", list, PROPERTY_NORMAL);
     std::vector<int64_t> steps;
-    for (const int frame = GC_GetStatistics().frame; GC_GetStatistics().frame == frame;) {
+    int stepsOfCycle = 0;
+    int mostSteps = 0;
+    for (int frame = 0; frame < 400; ++frame) {
+        for (int i = 0; i < 250; ++i)
+            list.array->Push(NewStruct());
+        const int completed = GC_GetStatistics().frame;
         const int64_t start = ThreadTime();
         GC_CollectGenerations(-1);
         steps.push_back(ThreadTime() - start);
+        stepsOfCycle = GC_GetStatistics().frame == completed ? stepsOfCycle + 1 : 0;
+        mostSteps = std::max(mostSteps, stepsOfCycle);
     }
-    EXPECT_GT(steps.size(), 10u);
+    EXPECT_GT(mostSteps, 10);
     std::sort(steps.begin(), steps.end());
-    EXPECT_LT(steps[steps.size() / 2], 5 * GC_GetTargetFrameTime()) << "with room for a slow machine";
+    EXPECT_LT(steps[steps.size() * 9 / 10], SLOWNESS * GC_GetTargetFrameTime());
 }
 
 // What an older object let go of stays remembered until a cycle looks at both. That such a cycle comes must
