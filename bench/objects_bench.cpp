@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <lua.hpp>
 
 #include "core/memory_manager.h"
 #include "script/methods.h"
@@ -77,6 +78,25 @@ void MakeAndDropStructs(benchmark::State& state) {
     state.counters["mean step us"] = total / state.iterations();
 }
 BENCHMARK(MakeAndDropStructs)->Arg(100)->Arg(1000)->Arg(10000);
+
+// The same structs as tables of Lua, whose collector works while they are made.
+void MakeAndDropLuaTables(benchmark::State& state) {
+    lua_State* lua = luaL_newstate();
+    luaL_dostring(lua, "local kept, made = {}, 0 "
+                       "function frame(n) for i = 1, n do "
+                       "  local t = {hp = i, damage = 1, name = 'goblin'} "
+                       "  made = made + 1 "
+                       "  if made % 100 == 0 then kept[made // 100 % 10000 + 1] = t end "
+                       "end end");
+    for (auto _ : state) {
+        lua_getglobal(lua, "frame");
+        lua_pushinteger(lua, state.range(0));
+        lua_call(lua, 1, 0);
+    }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+    lua_close(lua);
+}
+BENCHMARK(MakeAndDropLuaTables)->Arg(1000);
 
 void ReadVariableById(benchmark::State& state) {
     TheWorld();
