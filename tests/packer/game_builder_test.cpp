@@ -174,6 +174,7 @@ TEST(GameBuilder, LeadsFromEventsToTheirCode) {
 
 TEST(GameBuilder, FillsRoomsLayerByLayer) {
     GameBuilder game;
+    game.compiledFunctions = {"zvl_Room_room_start_Create"};
     game.objects = {{.name = "obj_ball"}};
     game.sprites = {{.name = "spr_sky", .frames = {packer::Picture(8, 8, 0xFFFF0000)}}};
     game.backgrounds = {{.name = "ts_ground",
@@ -187,7 +188,9 @@ TEST(GameBuilder, FillsRoomsLayerByLayer) {
     const GameReader reader(game);
 
     ByteReader room = reader.Record(reader.Chunk("ROOM"), 0);
-    room.Skip(48);
+    room.Skip(32);
+    EXPECT_EQ(room.ReadInt32(), 0) << "its creation code";
+    room.Skip(12);
     ByteReader instances = reader.Follow(room);
     ByteReader second = reader.Record(instances, 1);
     EXPECT_THAT(Numbers(second, 5), ElementsAre(5, 6, 0, 100001, -1));

@@ -113,8 +113,7 @@ struct Font {
 // --- objects ----------------------------------------------------------------------------------------------
 
 // `on` names the event as the engine does: "Create", "Step", "Alarm 3", "Collision obj_wall", "KeyPress
-// Space", "Other 10". Some have names of their own, such as "EndStep", "DrawGui" and "RoomStart". Without a
-// listing the event runs the code entry that belongs to it by its name, say "zvl_Object_obj_ball_Step_0".
+// Space", "Other 10". Some have names of their own, such as "EndStep", "DrawGui" and "RoomStart".
 struct Event {
     SourceText on;
     Listing code;
