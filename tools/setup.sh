@@ -5,13 +5,13 @@ packages_to_play=(
   libsdl2-dev libgl-dev
   libfreetype-dev libpng-dev libjpeg62-turbo-dev libgif-dev
   zlib1g-dev libbz2-dev libjson-c-dev
+  fonts-dejavu-core
 )
 packages_to_test=(
   "${packages_to_play[@]}"
   ccache mold
   libgtest-dev libgmock-dev
   xvfb xdotool
-  fonts-dejavu-core
 )
 
 say() { printf '\n== %s\n' "$*"; }
