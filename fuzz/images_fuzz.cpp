@@ -1,0 +1,13 @@
+// Pictures as data files and players' folders may hold them, damaged in every way.
+#include "graphics/image_blocks.h"
+#include "script/errors.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    ImageBlock_Decode(data, uint32_t(size), false);
+    try {
+        ReadImage(data, size);
+    } catch (const WZZVLException&) {
+        // What libjpeg gives up on is a runtime error.
+    }
+    return 0;
+}
