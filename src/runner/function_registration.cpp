@@ -6,8 +6,6 @@
 #include "core/consoles.h"
 #include "graphics/matrices.h"
 #include "graphics/primitives.h"
-#include "graphics/matrices.h"
-#include "graphics/primitives.h"
 #include "runner/function_order.h"
 #include "runner/function_tables.h"
 #include "script/builtin_functions.h"
@@ -61,11 +59,6 @@ void InitZVLFunctions(const GameTraits& game) {
         RegisterFamily(family, routines, game);
     }
     if (game.layers) { // the other games start to draw in black
-        GR_Draw_SetColourWord(0xFFFFFFFF);
-        MatrixStack_Clear();
-    }
-    // What the functions of these games start from; older games draw in black.
-    if (game.layers) {
         GR_Draw_SetColourWord(0xFFFFFFFF);
         MatrixStack_Clear();
     }
