@@ -14,6 +14,16 @@ IBuffer* BufferOf(const RValue* args) {
     return buffer;
 }
 
+// Writing a struct as a number runs game code, which must not delete the buffer meanwhile.
+class BufferInUse {
+  public:
+    explicit BufferInUse(IBuffer* buffer) : buffer(buffer) { ++buffer->inUseCount; }
+    ~BufferInUse() { --buffer->inUseCount; }
+
+  private:
+    IBuffer* const buffer;
+};
+
 void Create(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     result = RValue::Real(-1);
     int size = Arg_GetInt32(args, 0), kind = Arg_GetInt32(args, 1), alignment = Arg_GetInt32(args, 2);
@@ -39,7 +49,10 @@ void Delete(RValue&, CInstance*, CInstance*, int, RValue* args) {
 void Write(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     result = RValue::Real(-1);
     int type = Arg_GetInt32(args, 1);
-    if (IBuffer* buffer = BufferOf(args)) result.real = buffer->Write(type, args[2]);
+    IBuffer* buffer = BufferOf(args);
+    if (!buffer) return;
+    BufferInUse inUse(buffer);
+    result.real = buffer->Write(type, args[2]);
 }
 
 void Read(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -54,7 +67,10 @@ void Read(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 
 void Poke(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int offset = Arg_GetInt32(args, 1), type = Arg_GetInt32(args, 2);
-    if (IBuffer* buffer = BufferOf(args)) buffer->Poke(offset, type, args[3]);
+    IBuffer* buffer = BufferOf(args);
+    if (!buffer) return;
+    BufferInUse inUse(buffer);
+    buffer->Poke(offset, type, args[3]);
 }
 
 void Peek(RValue& result, CInstance*, CInstance*, int, RValue* args) {

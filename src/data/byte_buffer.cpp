@@ -347,14 +347,17 @@ RValue Buffer_Standard::NumberAt(int64_t offset, int type) const {
 }
 
 RValue Buffer_Standard::TextAt(int64_t offset) const {
+    if (offset >= size) return RValue::String("");
     auto* text = reinterpret_cast<const char*>(data + offset);
     return RValue::String(RefString_Create(text, static_cast<int>(strnlen(text, size - offset))));
 }
 
 int Buffer_Standard::Write(int type, const RValue& value) {
-    if (!AlignPosition() && kind != buffer_grow) return BUFFER_NO_ROOM;
     EncodedValue encoded;
-    if (!Encode(type, value, encoded)) return BUFFER_ERROR;
+    // First of all: a struct's number comes from game code, which may do anything to the buffer.
+    bool isEncoded = Encode(type, value, encoded);
+    if (!AlignPosition() && kind != buffer_grow) return BUFFER_NO_ROOM;
+    if (!isEncoded) return BUFFER_ERROR;
 
     int64_t end = position + encoded.width;
     if (end > size && kind != buffer_wrap && !(kind == buffer_grow && MakeRoom(end))) return BUFFER_NO_ROOM;
@@ -415,8 +418,9 @@ void Buffer_Standard::Poke(int64_t offset, int type, const RValue& value) {
 
 int Buffer_Fast::Write(int type, const RValue& value) {
     if (type != buffer_u8) return BUFFER_BYTES_ONLY;
+    auto byte = static_cast<uint8_t>(Arg_GetInt32(&value, 0)); // may run game code, which moves the position
     if (position >= size) return BUFFER_NO_ROOM;
-    data[position] = static_cast<uint8_t>(Arg_GetInt32(&value, 0));
+    data[position] = byte;
     if (position++ >= usedSize) usedSize = position;
     return BUFFER_OK;
 }
@@ -435,8 +439,10 @@ void Buffer_Fast::Peek(int64_t offset, int type, RValue& result) {
 }
 
 void Buffer_Fast::Poke(int64_t offset, int type, const RValue& value) {
-    if (type != buffer_u8 || offset < 0 || offset >= size) return;
-    data[offset] = static_cast<uint8_t>(Arg_GetInt32(&value, 0));
+    if (type != buffer_u8) return;
+    auto byte = static_cast<uint8_t>(Arg_GetInt32(&value, 0));
+    if (offset < 0 || offset >= size) return;
+    data[offset] = byte;
     RaiseUsedSize(offset + 1);
 }
 

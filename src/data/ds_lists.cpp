@@ -33,7 +33,8 @@ bool CDS_List::MakeRoom(int64_t newSize) {
         return false;
     }
     (void)values.release();
-    values.reset(static_cast<RValue*>(moved)); // zero-filled: new places hold the number 0
+    values.reset(static_cast<RValue*>(moved));
+    std::fill(&values[capacity], &values[roomy], RValue::Real(0));
     capacity = static_cast<int>(roomy);
     return true;
 }

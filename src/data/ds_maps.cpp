@@ -245,15 +245,23 @@ int AddToTable(std::unique_ptr<CDS_Map> map) {
     return DsMaps.Add(std::move(map));
 }
 
-// A map that is looked up and used under one hold of the lock.
+// A map that is looked up and used under one hold of the lock. What is made for it must also be let go of
+// within `use`: once the lock is free, the main thread may count the holders of the map's texts.
 template<class Use> bool WithMap(int index, Use use) {
     ScopedLock lock(DsMutex);
     CDS_Map* map = DsMaps.Get(index);
     return map && use(*map);
 }
 
-bool AddPair(int index, const char* key, const RValue& value) {
-    return WithMap(index, [&](CDS_Map& map) { return map.Add(ScopedValue(key), value); });
+bool AddNumber(int index, const char* key, const RValue& number) {
+    return WithMap(index, [&](CDS_Map& map) { return map.Add(ScopedValue(key), number); });
+}
+
+bool TryAddNumber(int index, const char* key, const RValue& number) {
+    return key && WithMap(index, [&](CDS_Map& map) {
+               map.Add(ScopedValue(key), number);
+               return true;
+           });
 }
 
 } // namespace
@@ -308,26 +316,19 @@ int DsMap_CountLive(int& slotCount) {
 }
 
 bool DsMap_AddString(int index, const char* key, const char* text) {
-    return AddPair(index, key, ScopedValue(text));
+    return WithMap(index, [&](CDS_Map& map) { return map.Add(ScopedValue(key), ScopedValue(text)); });
 }
 bool DsMap_AddReal(int index, const char* key, double number) {
-    return AddPair(index, key, RValue::Real(number));
+    return AddNumber(index, key, RValue::Real(number));
 }
 bool DsMap_AddInt64(int index, const char* key, int64_t number) {
-    return AddPair(index, key, RValue::Int64(number));
+    return AddNumber(index, key, RValue::Int64(number));
 }
-
 bool DsMap_TryAddReal(int index, const char* key, double number) {
-    return key && WithMap(index, [&](CDS_Map& map) {
-               map.Add(ScopedValue(key), RValue::Real(number));
-               return true;
-           });
+    return TryAddNumber(index, key, RValue::Real(number));
 }
 bool DsMap_TryAddBool(int index, const char* key, bool truth) {
-    return key && WithMap(index, [&](CDS_Map& map) {
-               map.Add(ScopedValue(key), RValue::Bool(truth));
-               return true;
-           });
+    return TryAddNumber(index, key, RValue::Bool(truth));
 }
 
 void DsMap_AddList(int index, const char* key, int list) {

@@ -26,6 +26,12 @@ HTTP_REQ_CONTEXT** PlaceOf(const HTTP_REQ_CONTEXT* entry) {
     return place;
 }
 
+// Unlike DsMap_Destroy never an error, as destructors need it.
+void DestroyMap(int index) {
+    ScopedLock lock(DsMutex);
+    DsMaps.Take(index);
+}
+
 OwnedBlock<uint8_t[]> NewData(int size) {
     OwnedBlock<uint8_t[]> data(size > 0 ? static_cast<uint8_t*>(MemoryManager_Alloc(size, false)) : nullptr);
     if (data) std::memset(data.get(), 0xFF, size);
@@ -49,7 +55,7 @@ HTTP_REQ_CONTEXT::~HTTP_REQ_CONTEXT() {
     ScopedLock lock(HttpMutex);
     HTTP_REQ_CONTEXT** place = PlaceOf(this);
     if (*place) *place = next;
-    DsMap_Destroy(headerMap);
+    DestroyMap(headerMap);
 }
 
 // --- events that are ready ---
@@ -64,7 +70,7 @@ class ReadyEvent final : public HTTP_REQ_CONTEXT {
         status = REQUEST_FINISHED; // from here on the main thread may delete it
     }
     ~ReadyEvent() override {
-        if (map >= 0) DsMap_Destroy(map); // the event never came
+        DestroyMap(map); // which is still there if the event never came
         IBuffer* eventBuffer = Buffer_Get(buffer);
         if (eventBuffer && eventBuffer->belongsToEvent) Buffer_Free(buffer);
     }

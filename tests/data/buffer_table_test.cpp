@@ -1,6 +1,7 @@
 #include "data/buffer_table.h"
 
 #include "data/ds_calls.h"
+#include "value/object_world.h"
 
 namespace {
 
@@ -85,6 +86,30 @@ TEST_F(BufferTable, MistakesAreReported) {
     Buffer_Get(buffer)->inUseCount = 2;
     EXPECT_EQ(ErrorOfCall("buffer_delete", buffer), "Cannot delete buffer, it's in use by 2 others");
     EXPECT_NE(Buffer_Get(buffer), nullptr);
+}
+
+// --- a struct that is written as a number runs game code ---
+
+class WrittenStruct : public ObjectWorld {};
+
+void Meddle(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    EXPECT_THAT(ErrorOfCall("buffer_delete", 0), testing::StartsWith("Cannot delete buffer"));
+    Call("buffer_seek", 0, BUFFER_SEEK_START, 1e6);
+    result = RValue::Real(42);
+}
+
+TEST_F(WrittenStruct, CannotPullTheBufferAway) {
+    WZObjectBase* object = NewStruct(GlobalObject, "object");
+    object->AddObject("valueOf", JS_NewFunctionObject(Meddle, 0, false), PROPERTY_NORMAL);
+    for (int kind : {buffer_fixed, buffer_wrap, buffer_fast}) {
+        int buffer = Buffer_Create(8, kind, 1);
+        ASSERT_EQ(buffer, 0);
+        int answer = int(Number("buffer_write", buffer, buffer_u8, RValue::Object(object)));
+        EXPECT_EQ(answer, kind == buffer_wrap ? BUFFER_OK : BUFFER_NO_ROOM);
+        Call("buffer_poke", buffer, 7, buffer_u8, RValue::Object(object));
+        EXPECT_EQ(Buffer_Get(buffer)->data[7], 42);
+        Call("buffer_delete", buffer);
+    }
 }
 
 } // namespace

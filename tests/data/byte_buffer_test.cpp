@@ -137,6 +137,10 @@ TEST(ByteBuffer, WrapBuffersGoOnAtTheStart) {
     EXPECT_EQ(WriteNumber(empty, buffer_u8, 1), BUFFER_NO_ROOM);
     EXPECT_EQ(empty.WriteBlock(bytes.data(), 1, 1), 0);
     EXPECT_EQ(empty.Seek(BUFFER_SEEK_RELATIVE, -3), 0);
+    Buffer_Standard unused; // has no memory at all
+    ScopedValue text;
+    unused.Peek(0, buffer_text, text);
+    EXPECT_EQ(text.kind, VALUE_STRING);
 }
 
 TEST(ByteBuffer, TextsEndAtAZeroByteOrWithTheBuffer) {

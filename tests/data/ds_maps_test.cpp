@@ -147,26 +147,27 @@ TEST_F(Maps, TheEngineFillsThemFromAnyThread) {
     EXPECT_FALSE(DsMap_TryAddReal(map, nullptr, 3));
     EXPECT_FALSE(DsMap_TryAddBool(99, "id", true));
 
-    constexpr int THREADS = 4, MAPS = 200;
+    constexpr int THREADS = 4, TEXTS = 200;
+    const auto keyOf = [](int number) { return "key" + std::to_string(number); };
     std::atomic<int> found = 0;
     std::vector<std::thread> threads;
     for (int thread = 0; thread < THREADS; ++thread)
         threads.emplace_back([&, thread] {
-            for (int i = 0; i < MAPS; ++i) {
+            for (int i = 0; i < TEXTS; ++i) {
+                DsMap_AddString(map, keyOf(thread * TEXTS + i).c_str(), "value");
                 int own = DsMap_CreateWithValues({{"thread", thread}});
-                DsMap_AddString(own, "text", "value");
-                DsMap_AddInt64(map, ("key" + std::to_string(thread * MAPS + i)).c_str(), i);
                 ScopedLock lock(DsMutex);
                 found += DsMap_Get(own)->Find(ScopedValue("thread"))->value.real == thread;
                 if (i % 2) DsMap_Destroy(own);
             }
         });
-    for (int i = 0; i < MAPS; ++i)
-        Call("ds_map_find_value", map, ("key" + std::to_string(i)).c_str());
+    for (int i = 0; i < THREADS * TEXTS; ++i) // game code reads each text as soon as it is there
+        while (Shown(Call("ds_map_find_value", map, keyOf(i).c_str())) != "\"value\"")
+            std::this_thread::yield();
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_EQ(found, THREADS * MAPS);
-    EXPECT_EQ(Number("ds_map_size", map), 3 + THREADS * MAPS);
+    EXPECT_EQ(found, THREADS * TEXTS);
+    EXPECT_EQ(Number("ds_map_size", map), 3 + THREADS * TEXTS);
 }
 
 // --- the collector ---

@@ -19,6 +19,7 @@
 #include "object/timelines.h"
 #include "runner/run_state.h"
 #include "runner/variable_tables.h"
+#include "script/builtin_row.h"
 #include "script/errors.h"
 #include "script/link_record.h"
 #include "support/runtime_error.h"
