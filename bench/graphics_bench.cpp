@@ -1,11 +1,16 @@
-// What drawing costs the engine itself: 100,000 quads a frame against a device that only counts. And what a
-// frame costs on a real device, in a window that nobody sees.
+// What drawing costs the engine itself, against a device that only counts, and what a frame of sprites costs
+// on a real device, beside LÖVE where it is installed.
 #include <SDL.h>
 #include <benchmark/benchmark.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
 
 #include "graphics/device.h"
 #include "graphics/primitives.h"
 #include "graphics/texture_objects.h"
+#include "graphics/textured_quads.h"
 #include "graphics/textures.h"
 #include "graphics/vertex_batcher.h"
 #include "graphics/view.h"
@@ -13,38 +18,39 @@
 
 namespace {
 
-void StartGraphics(std::unique_ptr<GpuDevice> device, SDL_Window* window, int width, int height) {
+constexpr int Width = 1280, Height = 720;
+
+void StartGraphics(std::unique_ptr<GpuDevice> device, SDL_Window* window) {
     GameDisplay = {};
     GameDisplay.firstPresent = false;
-    GameDisplay.backBufferSize = {width, height};
+    GameDisplay.backBufferSize = {Width, Height};
     GamePacing = {};
     GamePacing.method = FrameTiming::sleep;
     GR_UseDevice(std::move(device));
     GR_Draw_InitCircleTable();
-    GR_D3D_Setup(window, width, height, displayInterpolate);
+    GR_D3D_Setup(window, Width, Height, displayInterpolate);
+    GR_Draw_SetColourWord(0xFFFFFFFF);
+}
+
+void BeginPicture(TextureD3D* target) {
     Start_Frame();
-    GR_SetViewport(0, 0, width, height);
-    GR_Set2DView(0, 0, float(width), float(height), 0);
+    if (target) GR_D3D_SetRenderTarget(0, target);
+    GR_SetViewport(0, 0, Width, Height);
+    GR_Set2DView(0, 0, Width, Height, 0);
 }
 
-void DrawQuad(TextureD3D* texture, float x, float y, float size) {
-    auto out = static_cast<TexturedVertex*>(VertexBuilder_Alloc(triangleList, texture, formatTextured, 6));
-    float right = x + size, bottom = y + size;
-    out[0] = {0, 0, 0xFFFFFFFF, x, y, 0};
-    out[1] = {1, 0, 0xFFFFFFFF, right, y, 0};
-    out[2] = {1, 1, 0xFFFFFFFF, right, bottom, 0};
-    out[3] = out[2];
-    out[4] = {0, 1, 0xFFFFFFFF, x, bottom, 0};
-    out[5] = out[0];
-}
-
-std::vector<TextureD3D*> MakePages(int count, int size) {
-    std::vector<uint32_t> pixels(size_t(size) * size_t(size), 0xC0FFFFFF);
-    std::vector<TextureD3D*> pages;
+std::vector<int> MakePages(int count) {
+    const std::vector<uint32_t> pixels(32 * 32, 0xC0FFFFFF);
+    std::vector<int> pages;
     for (int i = 0; i < count; i++)
-        pages.push_back(
-            GR_Texture_GetTexture(GR_Texture_CreateFromMemory(size, size, pixels.data(), pixels.size() * 4)));
+        pages.push_back(GR_Texture_CreateFromMemory(32, 32, pixels.data(), pixels.size() * 4));
     return pages;
+}
+
+void DrawSprites(const std::vector<int>& pages, int count) {
+    for (int i = 0; i < count; i++)
+        GR_Texture_DrawExt(pages[size_t(i) % pages.size()], 0, 0, float(i * 37 % (Width - 32)),
+                           float(i * 91 % (Height - 32)), 1, 1, 0, 0xFFFFFF, 1);
 }
 
 // The argument says on how many pages the quads lie in turn.
@@ -52,15 +58,14 @@ void QuadsOnRecorder(benchmark::State& state) {
     constexpr int Quads = 100000;
     auto device = std::make_unique<GpuRecorder>();
     GpuRecorder* recorder = device.get();
-    StartGraphics(std::move(device), nullptr, 640, 480);
+    StartGraphics(std::move(device), nullptr);
     recorder->recording = false;
-    auto pages = MakePages(int(state.range(0)), 4);
+    auto pages = MakePages(int(state.range(0)));
     for (auto _ : state) {
         recorder->ClearRecord();
-        for (int i = 0; i < Quads; i++)
-            DrawQuad(pages[size_t(i) % pages.size()], float(i % 640), float(i % 480), 16);
+        BeginPicture(nullptr);
+        DrawSprites(pages, Quads);
         End_Frame(true);
-        Start_Frame();
     }
     state.counters["draws"] = double(recorder->drawCount);
     state.SetItemsProcessed(int64_t(state.iterations()) * Quads);
@@ -68,26 +73,55 @@ void QuadsOnRecorder(benchmark::State& state) {
 }
 BENCHMARK(QuadsOnRecorder)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
 
-// A whole frame: clear, so many sprites of 32 x 32, and the copy to the window.
-void FrameOnOpenGL(benchmark::State& state) {
-    constexpr int Width = 1280, Height = 720;
+// Milliseconds, or 0 where LÖVE is not installed.
+double MeasureLove(int sprites) {
+    std::string command = "SDL_VIDEODRIVER=offscreen SPRITES=" + std::to_string(sprites) +
+                          " love '" LOVE_SPRITES_FOLDER "' 2>/dev/null";
+    FILE* love = popen(command.c_str(), "r");
+    char text[64] = "";
+    if (love && !std::fgets(text, sizeof text, love)) text[0] = 0;
+    if (love) pclose(love);
+    return std::atof(text);
+}
+
+// A frame as games draw it: so many sprites of 32 x 32 into an off-screen picture, which is copied to the
+// frame and from there to the window.
+void FrameBesideLove(benchmark::State& state) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     SDL_InitSubSystem(SDL_INIT_VIDEO);
     SDL_Window* window = SDL_CreateWindow("bench", 0, 0, Width, Height, SDL_WINDOW_OPENGL);
-    StartGraphics(Gpu_CreateOpenGL(), window, Width, Height);
-    auto pages = MakePages(1, 32);
+    StartGraphics(Gpu_CreateOpenGL(), window);
+    auto pages = MakePages(1);
+    TextureD3D* room = TextureD3D_Create(Width, Height, 0, createTarget | createDepth, textureRgba8);
+    int64_t frames = 0;
+    auto start = SDL_GetPerformanceCounter();
     for (auto _ : state) {
+        BeginPicture(room);
         GR_Draw_Clear(0xFF000000);
-        for (int i = 0; i < state.range(0); i++)
-            DrawQuad(pages[0], float(i * 37 % (Width - 32)), float(i * 91 % (Height - 32)), 32);
+        DrawSprites(pages, int(state.range(0)));
+        GR_D3D_SetRenderTarget(0, GR_D3D_GetDisplayTarget());
+        GR_D3D_CopyToTarget(room, 0, 0);
         End_Frame(true);
-        Start_Frame();
+        frames++;
     }
+    double own = double(SDL_GetPerformanceCounter() - start) * 1000 / double(SDL_GetPerformanceFrequency()) /
+                 double(frames);
+    TextureD3D_Free(room);
     GR_Shutdown();
     GR_UseDevice(nullptr);
     SDL_DestroyWindow(window);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    if (double love = MeasureLove(int(state.range(0)))) {
+        state.counters["love_ms"] = love;
+        state.counters["of_love"] = own / love;
+    }
 }
-BENCHMARK(FrameOnOpenGL)->Arg(0)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(FrameBesideLove)
+    ->Arg(0)
+    ->Arg(1000)
+    ->Arg(10000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime()
+    ->MinTime(2);
 
 } // namespace

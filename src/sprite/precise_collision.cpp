@@ -12,6 +12,7 @@ namespace {
 
 constexpr float UPRIGHT = 0.0001f; // degrees that make no difference
 constexpr int32_t OUTSIDE = -1;
+constexpr uint8_t SOLID = 1;                         // all there is of a mask that is solid all over
 constexpr float JUST_ABOVE_MINUS_ONE = -0.99999994f; // positions from here on are cut off to 0
 
 // Pixels of the room, right and bottom left out.
@@ -92,17 +93,68 @@ struct PlacedMask {
         return mask ? static_cast<int32_t>(u) : 0;
     }
     const uint8_t* Row(int32_t roomY) const { // null outside
-        static constexpr uint8_t SOLID = 1;
         const float v = (float(roomY) - y) / yScale + yOrigin;
         if (!(v >= bounds.top && v < bounds.bottom)) return nullptr;
         return mask ? mask + static_cast<int32_t>(v) * width : &SOLID;
     }
 };
 
+// A row of the room on its way across a mask that is turned: from one pixel to the next it advances by the
+// same step.
+class MaskCrossing {
+  public:
+    MaskCrossing(const PlacedMask& placed, int32_t roomX, int32_t roomY)
+        : mask(placed.mask), width(placed.width), bounds(placed.bounds), uStep(placed.cosine / placed.xScale),
+          vStep(-placed.sine / placed.yScale) {
+        const float dx = float(roomX) - placed.x, dy = float(roomY) - placed.y;
+        u = (dy * placed.sine + dx * placed.cosine) / placed.xScale + placed.xOrigin;
+        v = (dy * placed.cosine - dx * placed.sine) / placed.yScale + placed.yOrigin;
+    }
+
+    // Narrows the run of pixels to those that lie on the sprite.
+    void Clip(int32_t& first, int32_t& end) const {
+        ClipAxis(first, end, u, uStep, bounds.left, bounds.right);
+        ClipAxis(first, end, v, vStep, bounds.top, bounds.bottom);
+    }
+    uint8_t At(int32_t pixel) const {
+        if (!mask) return SOLID;
+        const auto column = static_cast<int32_t>(u + uStep * float(pixel));
+        const auto row = static_cast<int32_t>(v + vStep * float(pixel));
+        return mask[row * width + column];
+    }
+
+  private:
+    static void ClipAxis(int32_t& first, int32_t& end, float start, float step, float low, float high) {
+        if (step != 0) { // near enough; the rest decides as At will
+            const float toLow = (low - start) / step, toHigh = (high - start) / step;
+            first = std::max(first, ToPixel(std::min(toLow, toHigh)) - 1);
+            end = std::min(end, ToPixel(std::max(toLow, toHigh)) + 2);
+        }
+        const auto isOutside = [=](int32_t pixel) {
+            const float position = start + step * float(pixel);
+            return !(position >= low && position < high);
+        };
+        while (first < end && isOutside(first))
+            ++first;
+        while (first < end && isOutside(end - 1))
+            --end;
+    }
+
+    const uint8_t* mask;
+    int32_t width;
+    SpriteBox bounds;
+    float u, v, uStep, vStep;
+};
+
 bool TouchTurned(const Region& region, const PlacedMask& first, const PlacedMask& second) {
-    for (int32_t y = region.top; y < region.bottom; ++y)
-        for (int32_t x = region.left; x < region.right; ++x)
-            if (first.IsSolidAt(float(x), float(y)) && second.IsSolidAt(float(x), float(y))) return true;
+    for (int32_t y = region.top; y < region.bottom; ++y) {
+        const MaskCrossing ofFirst(first, region.left, y), ofSecond(second, region.left, y);
+        int32_t pixel = 0, end = region.right - region.left;
+        ofFirst.Clip(pixel, end);
+        ofSecond.Clip(pixel, end);
+        for (; pixel < end; ++pixel)
+            if (ofFirst.At(pixel) & ofSecond.At(pixel)) return true;
+    }
     return false;
 }
 

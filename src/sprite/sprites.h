@@ -86,7 +86,7 @@ class CSprite : public EngineObject {
     CNineSliceData* nineSlice = nullptr;         // owned only while the collector is off
     void SetNineSlice(CNineSliceData* settings); // null for none
     bool DrawsNineSlices() const;
-    mutable bool reportedUndrawable = false;
+    mutable bool reportedUndrawable = false; // of a kind that cannot be drawn yet, which is said once
 
     // --- masks and boxes ---
     void UnpackMasks();
@@ -132,7 +132,7 @@ class CSprite : public EngineObject {
 
     // --- loading ---
     void LoadFromChunk(ByteReader record, const ByteReader& file);
-    // The origin stands in the data's own place for files that have none.
+    // Vector shapes. Data from a file of its own comes without an origin, so it is given one.
     void LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin, bool fromDataFile);
 
   private:

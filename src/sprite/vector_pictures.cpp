@@ -141,8 +141,10 @@ void VectorBitmap_Read(VectorItem& item, ByteReader& reader, std::span<const uin
     bytes.palette = {reader.ReadBytes(paletteLength), paletteLength};
     SkipPadding(reader, reader.Position() - start);
 
-    if (item.bitmapKind < 0 || item.bitmapKind > LAST_BITMAP_KIND)
-        reader.Fail("there is no such kind of picture");
+    if (item.bitmapKind < 0 || item.bitmapKind > LAST_BITMAP_KIND) {
+        DebugConsole.Output("A vector sprite has a picture of an unknown kind: %d\n", item.bitmapKind);
+        return;
+    }
     if (item.bitmapKind >= PALETTE) {
         item.texture = MakeTexture(ReadPlain(item, bytes, reader), item.width, item.height);
         return;

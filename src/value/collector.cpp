@@ -310,8 +310,7 @@ void GC_ClearAtShutdown(WZObjectBase*& holder) { Collector.holders.push_back(&ho
 void GC_Shutdown() {
     GC_WaitForThread();
     GC_ProcessFreeLists();
-    for (int i = 0; GlobalObject && i < GC_GENERATION_COUNT; ++i)
-        GCGeneration_Remove(i, GlobalObject);
+    Collector.table.ForgetAll();
     GlobalObject = nullptr;
     ObjectContainer = nullptr;
     for (WZObjectBase** holder : Collector.holders)
@@ -324,7 +323,6 @@ void GC_ResetGenerations() {
     GC_ProcessFreeLists();
     Planned = 0;
     Frame = 0;
-    Collector.table.ForgetAll();
     for (GCGeneration& generation : Collector.generations)
         generation = {};
     Collector.disposeVariable = -1; // the next game has names of its own

@@ -15,18 +15,30 @@
 // `container` now refers to `value`. Either may be null.
 void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value);
 
-// The object that values are being copied into; null when the stack is empty.
-WZObjectBase* GC_GetOwner();
-void GC_PushOwner(WZObjectBase* owner);
-void GC_PopOwner(int count = 1);
+namespace collector_detail {
+extern WZObjectBase* Owner;
+}
 
+// The object that values are being copied into; null when there is none.
+inline WZObjectBase* GC_GetOwner() { return collector_detail::Owner; }
+
+// Makes an object the owner until the scope ends.
 class OwnerScope {
   public:
-    explicit OwnerScope(WZObjectBase* owner) { GC_PushOwner(owner); }
-    ~OwnerScope() { GC_PopOwner(); }
+    explicit OwnerScope(WZObjectBase* owner) : before(collector_detail::Owner) {
+        collector_detail::Owner = owner;
+    }
+    ~OwnerScope() { collector_detail::Owner = before; }
     OwnerScope(const OwnerScope&) = delete;
     OwnerScope& operator=(const OwnerScope&) = delete;
+
+  private:
+    WZObjectBase* before;
 };
+
+// The same for code that cannot hold a scope. Pops that find nothing do nothing.
+void GC_PushOwner(WZObjectBase* owner);
+void GC_PopOwner(int count = 1);
 
 // --- for GCMark overrides ---
 void GC_QueueMark(WZObjectBase* object); // null does nothing
@@ -49,7 +61,6 @@ void GC_SetBirthGeneration(int generation);
 int GC_GetCurrentGeneration();
 // Makes an object a root of the cycles that end at this generation.
 void GCGeneration_Add(int generation, WZObjectBase* object);
-void GCGeneration_Remove(int generation, WZObjectBase* object);
 
 // One step: -1 goes on with the running cycle, or begins the next one, within the frame's budget. A
 // generation runs a whole cycle up to it.

@@ -32,8 +32,8 @@ struct GCGeneration {
 struct CollectorState {
     GCObjectTable table;
     GCGeneration generations[GC_GENERATION_COUNT];
-    std::vector<WZObjectBase*> owners;
-    std::vector<WZObjectBase**> holders; // to clear at shutdown
+    std::vector<WZObjectBase*> pushedOver; // the owners before each GC_PushOwner
+    std::vector<WZObjectBase**> holders;   // to clear at shutdown
 
     // The running cycle. An object is marked when its markEpoch is the cycle's.
     bool running = false;

@@ -15,12 +15,10 @@ namespace {
 WZObjectBase* ObjectPrototype = nullptr; // "[[Object]]"
 WZObjectBase* WeakRefProperty = nullptr; // the "ref" of all weak references
 
-// Stays until the game ends.
-WZObjectBase* KeepForGame(WZObjectBase*& holder, WZObjectBase* object) {
+void KeepForGame(WZObjectBase*& holder, WZObjectBase* object) {
     holder = object;
     GC_ClearAtShutdown(holder);
     GCObjectContainer_Add(object);
-    return object;
 }
 
 WZObjectBase* NewPrototype(const char* className, CScriptRef::Routine toString) {
@@ -72,8 +70,6 @@ void Struct_InitAsObject(WZObjectBase* object) {
     object->SetPrototype(ObjectPrototype);
 }
 
-void Struct_InitAsObject(RValue& value) { Struct_InitAsObject(value.object); }
-
 // --- the text of structs ---
 
 namespace {
@@ -122,9 +118,6 @@ void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance*, 
 }
 
 // --- methods ---
-
-CScriptRef::CScriptRef(int slotCount, uint32_t defaultKind)
-    : WZObjectBase(OBJECT_METHOD, slotCount, defaultKind) {}
 
 void CScriptRef::Free(bool keepSmallMap) {
     WZObjectBase::Free(keepSmallMap);

@@ -38,7 +38,6 @@ class GCObjectTable {
     void Remember(int generation, int slot) {
         if (!(notes[slot] & RememberedBy(generation))) AddRemembered(generation, slot);
     }
-    void Forget(int generation, int slot);
     const std::vector<int>& Remembered(int generation) const { return remembered[generation]; }
     void ForgetAll();
 
@@ -58,6 +57,7 @@ class GCObjectTable {
     static constexpr uint16_t RememberedBy(int generation) { return 0x10 << generation; }
 
     void AddRemembered(int generation, int slot);
+    void Forget(int generation, int slot);
     void CloseGaps();
 
     std::vector<WZObjectBase*> objects; // null for a free slot

@@ -112,14 +112,24 @@ void WZObjectBase::GrowSlots(int index, const RValue& value) {
 
 RValue& WZObjectBase::GetVarByName(const char* name) { return GetSlot(Code_Variable_FindAlloc(name)); }
 
-RValue* WZObjectBase::FindVarByName(const char* name) {
+namespace {
+
+// Members may be called like built-in variables, whose names have ids of their own.
+int FindVariableId(const char* name) {
     const int id = Code_Variable_Lookup(name);
+    return id >= 0 ? id : Variable_BuiltIn_Find(name);
+}
+
+} // namespace
+
+RValue* WZObjectBase::FindVarByName(const char* name) {
+    const int id = FindVariableId(name);
     return id < 0 ? nullptr : &GetSlot(id);
 }
 
 bool WZObjectBase::HasVar(const char* name) const {
     if (!variables) return false;
-    const int id = Code_Variable_Lookup(name);
+    const int id = FindVariableId(name);
     const RValue* cell = id < 0 ? nullptr : FindVar(id);
     return cell && RValue_GetKind(*cell) != VALUE_UNSET;
 }

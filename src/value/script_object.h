@@ -201,7 +201,6 @@ class WZObjectBase : public CInstanceBase {
 
     void Renew(int newSlotCount, uint32_t newDefaultKind);
     bool IsSlot(int id) const { return id >= 0 && id < slotCount; }
-    RValue* MemberToSet(const char* name);
     void SetMember(const char* name, RValue value, uint32_t propertyFlags);
 
     std::optional<VariableMap> variables;
@@ -213,7 +212,7 @@ void WZObjectBase_FreePools();
 
 // Structs with the class "Object" and the prototype that all of them share.
 void Struct_InitAsObject(WZObjectBase* object);
-void Struct_InitAsObject(RValue& value);
+inline void Struct_InitAsObject(RValue& value) { Struct_InitAsObject(value.object); }
 
 // The toString of structs: their own members, or those of all their prototypes as well.
 void Struct_ToString(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
@@ -222,7 +221,8 @@ void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance* o
 // A method value: a function, and what it is bound to. Exactly one of script, builtin and compiled is set.
 class CScriptRef : public WZObjectBase {
   public:
-    explicit CScriptRef(int slotCount = 0, uint32_t defaultKind = VALUE_UNSET);
+    CScriptRef() : WZObjectBase(OBJECT_METHOD) {}
+
     bool GCMark(uint32_t* bitmap, int bitCount) override;
     void Free(bool keepSmallMap) override;
     void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;

@@ -37,13 +37,9 @@ void GCGeneration_Add(int generation, WZObjectBase* object) {
     Collector.table.Remember(generation, object->tableSlot);
 }
 
-void GCGeneration_Remove(int generation, WZObjectBase* object) {
-    Collector.table.Forget(generation, object->tableSlot);
-}
-
 void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
     if (!container || !value) return;
-    value->flags |= OBJECT_REFERENCED;
+    if (!(value->flags & OBJECT_REFERENCED)) value->flags |= OBJECT_REFERENCED; // most have it
     GCObjectTable& table = Collector.table;
     const int valueGeneration = table.GenerationOf(value->tableSlot);
     const int containerGeneration = table.GenerationOf(container->tableSlot);
@@ -61,11 +57,15 @@ void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
 
 // --- the owner of copied values ---
 
-void GC_PushOwner(WZObjectBase* owner) { Collector.owners.push_back(owner); }
+WZObjectBase* collector_detail::Owner = nullptr;
 
-void GC_PopOwner(int count) {
-    const int depth = static_cast<int>(Collector.owners.size());
-    Collector.owners.resize(depth - std::clamp(count, 0, depth));
+void GC_PushOwner(WZObjectBase* owner) {
+    Collector.pushedOver.push_back(std::exchange(collector_detail::Owner, owner));
 }
 
-WZObjectBase* GC_GetOwner() { return Collector.owners.empty() ? nullptr : Collector.owners.back(); }
+void GC_PopOwner(int count) {
+    for (; count > 0 && !Collector.pushedOver.empty(); --count) {
+        collector_detail::Owner = Collector.pushedOver.back();
+        Collector.pushedOver.pop_back();
+    }
+}

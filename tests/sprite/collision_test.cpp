@@ -1,5 +1,5 @@
 // The boxes and masks of sprites against each other and against shapes.
-#include <cmath>
+#include <random>
 #include <set>
 #include <utility>
 
@@ -114,6 +114,38 @@ TEST_F(SinglePixels, CountOnlyWhatTheSpritesShow) {
     first.frameCount = 0;
     EXPECT_FALSE(first.PreciseCollision(pose, second, touching));
     EXPECT_FALSE(first.PreciseCollisionInclusive(pose, second, touching));
+}
+
+// Two sprites touch where both say that they are solid at the same pixel. No pixel lies just between two of a
+// mask, where rounding would decide.
+TEST(PreciseCollision, AgreesWithEveryPixelAskedAlone) {
+    std::mt19937 random(4711);
+    const auto oneOf = [&](std::initializer_list<float> choices) {
+        return choices.begin()[random() % choices.size()];
+    };
+    int touching = 0, apart = 0;
+    for (int round = 0; round < 400; round++) {
+        CSprite sprites[2];
+        MaskPose poses[2];
+        for (int i = 0; i < 2; i++) {
+            SetMasks(sprites[i], {Rows(16, std::string(12, '.'))});
+            for (uint8_t& pixel : sprites[i].masks.pixels)
+                pixel = random() % 12 == 0;
+            sprites[i].xOrigin = int(random() % 12);
+            poses[i] = PoseAt(oneOf({0.25f, 3.25f, 9.25f}), oneOf({0.25f, -3.75f, 7.25f}),
+                              oneOf({1, 1, -1, 2, 0.7f}), oneOf({1, 1, -1.5f}),
+                              round % 2 ? oneOf({0, 90, 180, 33, 211}) : 0);
+        }
+        bool expected = false;
+        for (int y = -45; y < 45 && !expected; y++)
+            for (int x = -45; x < 45 && !expected; x++)
+                expected = sprites[0].CollidePoint(poses[0], x, y) && sprites[1].CollidePoint(poses[1], x, y);
+        for (MaskPose& pose : poses)
+            pose.box = {-45, -45, 45, 45};
+        EXPECT_EQ(sprites[0].PreciseCollision(poses[0], sprites[1], poses[1]), expected) << round;
+        ++(expected ? touching : apart);
+    }
+    EXPECT_GT(std::min(touching, apart), 50);
 }
 
 TEST_F(SinglePixels, MeetShapes) {

@@ -2,16 +2,16 @@
 
 #include "core/game_format.h"
 #include "graphics/textures.h"
+#include "object/instance.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/nine_slice.h"
 #include "sprite/sprite_drawing.h"
 #include "sprite_maker.h"
-#include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "support/packed_game.h"
+#include "support/runtime_error.h"
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 
 namespace {
 
@@ -201,4 +201,67 @@ TEST_F(SpriteRecords, KindsThatAreMissingSaySoOnce) {
     EXPECT_FALSE(IsDrawn());
     EXPECT_THROW(sprite.DrawPart(0, 0, 0, 4, 2, 0, 0, 1, 1, WHITE, 1), WZZVLException);
     sprite.nineSlice = nullptr;
+}
+
+TEST_F(SpriteRecords, InstancesShowTheirOwnLook) {
+    CSprite sprite;
+    SetNumberedFrames(sprite, 4);
+    CInstance instance(50, 60, 100001, -1, false);
+    instance.image_xscale = 2;
+    instance.image_blend = GREEN;
+    instance.image_alpha = 0.5f;
+    GR_Draw_SetAlpha(0.25f);
+    for (const auto& [imageIndex, frame] : {std::pair(2.7f, 2), {-0.5f, 0}, {-1.5f, 3}, {5.0f, 1}}) {
+        instance.image_index = imageIndex;
+        sprite.DrawInstance(&instance);
+        EXPECT_THAT(TakeCorners(), ElementsAre(Corner{50 + 2 * float(frame), 60, 0, 0x7F00FF00}));
+        sprite.DrawInstanceSimple(&instance);
+        EXPECT_THAT(TakeCorners(), ElementsAre(Corner{50 + float(frame), 60, 0, 0x3FFFFFFF}))
+            << "only its place";
+    }
+}
+
+TEST_F(SpriteRecords, GameCodeNamesSpritesAndFrames) {
+    const LoadedFlag flag;
+    CInstance instance(50, 60, 100001, -1, false);
+    instance.sprite_index = 0;
+    const auto call = [&](const char* name, std::vector<double> numbers) {
+        RValue args[16], result = RValue::Undefined();
+        std::fill(std::begin(args), std::end(args), RValue::Real(0));
+        std::ranges::transform(numbers, args, RValue::Real);
+        for (const BuiltinRow& row : SpriteDrawing_Builtins())
+            if (name == std::string(row.name))
+                row.routine(result, &instance, &instance, int(numbers.size()), args);
+        const std::vector<Corner> corners = TakeCorners();
+        return corners.size() == 1 ? corners[0].u : -1;
+    };
+    const float first = call("draw_sprite", {0, 0, 50, 60}), second = call("draw_sprite", {0, 1, 50, 60});
+    ASSERT_NE(first, second);
+
+    // Below 0 it is the frame of the instance, rounded down, but for one function.
+    instance.image_index = 0.7f;
+    EXPECT_EQ(call("draw_sprite", {0, -1, 50, 60}), first);
+    EXPECT_EQ(call("draw_sprite_ext", {0, -1, 50, 60, 1, 1, 0, WHITE, 1}), first);
+    EXPECT_EQ(call("draw_sprite_stretched", {0, -1, 50, 60, 10, 10}), first);
+    EXPECT_EQ(call("draw_sprite_pos", {0, -1, 0, 0, 9, 0, 9, 9, 0, 9, 1}), second);
+    instance.image_index = 1.2f;
+    EXPECT_EQ(call("draw_self", {}), second);
+
+    EXPECT_EQ(call("draw_sprite_tiled", {7, 0, 0, 0}), -1)
+        << "does not even look at the sprite without a room";
+    const auto errorOf = [&](const char* name) {
+        return ErrorOf([&] { call(name, {double(instance.sprite_index)}); });
+    };
+    for (SpriteType type : {SPRITE_VECTOR, SPRITE_SKELETON}) {
+        flag->type = type;
+        const std::string kind = type == SPRITE_VECTOR ? "vector sprites" : "skeleton based sprites";
+        for (const char* name :
+             {"draw_sprite_general", "draw_sprite_part", "draw_sprite_part_ext", "draw_sprite_pos"})
+            EXPECT_EQ(errorOf(name), std::string(name) + ": not supported for " + kind);
+    }
+    flag->type = SPRITE_BITMAP;
+    instance.sprite_index = 1;
+    for (const char* name :
+         {"draw_sprite", "draw_sprite_ext", "draw_sprite_part", "draw_sprite_pos", "draw_self"})
+        EXPECT_EQ(errorOf(name), "Trying to draw non-existing sprite.");
 }
