@@ -4,6 +4,7 @@
 #include "sprite/backgrounds.h"
 #include "sprite/builtin_tables.h"
 #include "support/call_builtin.h"
+#include "support/drawing_test.h"
 #include "support/packed_game.h"
 
 using testing::ElementsAre;
@@ -87,4 +88,26 @@ TEST_F(Backgrounds, GapsAndDamageLeaveEmptyPlaces) {
         EXPECT_STREQ(RValue_GetText(CallBuiltin(Background_Builtins(), "tileset_get_name", Real(index))),
                      name);
     }
+}
+
+TEST_F(PictureDrawing, Backgrounds) {
+    packer::GameBuilder description;
+    description.backgrounds = {
+        {.name = "bg",
+         .picture = packer::DrawPicture({"yyyyyyyb", "yrrrrrgb", "yrwwwggb", "yrrrgggb", "bbbbbbbb"})}};
+    const PackedGame game(description);
+    TexturePages_Init();
+    TexturePages_LoadEntries(game.Chunk("TPAG"), game.File());
+    Texture_Load(game.Chunk("TXTR"), game.File());
+    Background_Load(game.Chunk("BGND"), game.File());
+    const CBackground& background = *Background_Get(0);
+
+    constexpr uint32_t WHITE = 0xFFFFFF;
+    EXPECT_TRUE(background.DrawTiled(3, 4, 2, 1, true, true, 0x404040, 1));
+    EXPECT_TRUE(background.DrawTiled(3, 30, 2, 3, true, false, WHITE, 0.5f));
+    EXPECT_TRUE(background.DrawPart(1, 1, 6, 3, 10, 60, 5, 6, WHITE, 1));
+    EXPECT_TRUE(
+        background.DrawGeneral(0, 0, 8, 5, 70, 100, 6, 4, 30, WHITE, 0x0000FF, 0x00FF00, WHITE, 0.8f));
+    EXPECT_TRUE(MatchesStored(TakePicture(), "backgrounds"));
+    Background_Free();
 }
