@@ -11,8 +11,8 @@
 enum NineSliceMode : int32_t {
     NINE_SLICE_STRETCH = 0,
     NINE_SLICE_REPEAT = 1,
-    NINE_SLICE_MIRROR = 2,       // every other copy
-    NINE_SLICE_BLANK_REPEAT = 3, // a single copy
+    NINE_SLICE_MIRROR = 2, // every other copy
+    NINE_SLICE_ONCE = 3,   // a single copy, the rest stays empty
     NINE_SLICE_HIDE = 4,
 };
 
