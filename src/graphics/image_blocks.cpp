@@ -65,7 +65,7 @@ TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink) {
         return nullptr;
     BlockHead head;
     if (!ReadHead(magic, block, size, head)) {
-        OutputConsole.Output("an error occured\n");
+        OutputConsole.Output("an error occured");
         head = {1, 1}; // the record stays, though it will never get a picture
     }
     auto record = new TextureD3D(head.width, head.height, 0);

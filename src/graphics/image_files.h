@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 struct ImagePixels {
     std::unique_ptr<uint32_t[]> pixels; // null when the file could not be read
@@ -25,5 +26,6 @@ ImagePixels ReadImage(const void* data, size_t length);
 void Image_Resample(int targetWidth, int targetHeight, uint32_t* target, int sourceWidth, int sourceHeight,
                     const uint32_t* source);
 
-// Into the save area. False, with the reason in the log, when the file is not there whole afterwards.
+std::vector<uint8_t> Image_EncodePNG(const uint32_t* pixels, int width, int height); // empty on failure
+// Into the save area. False, with a line in the log, when the file is not there whole afterwards.
 bool write_png_file(const char* name, const uint32_t* pixels, int width, int height);

@@ -9,6 +9,7 @@
 #include "core/consoles.h"
 #include "files/load_save.h"
 #include "graphics/image_files.h"
+#include "graphics/image_sizes.h"
 
 namespace {
 
@@ -76,18 +77,19 @@ bool Create(PngWriter& writer) {
 
 } // namespace
 
-bool write_png_file(const char* name, const uint32_t* pixels, int width, int height) {
+std::vector<uint8_t> Image_EncodePNG(const uint32_t* pixels, int width, int height) {
     PngWriter writer;
-    if (!pixels || width < 1 || height < 1) {
-        OutputConsole.Output("[write_png_file] There is no picture for %s\n", name);
-        return false;
-    }
-    if (!Create(writer)) return false;
+    if (!pixels || !Image_IsSizeAllowed(width, height) || !Create(writer)) return {};
     for (int y = 0; y < height; y++) // libpng does not change them
         writer.rows.push_back(
             reinterpret_cast<png_bytep>(const_cast<uint32_t*>(pixels + size_t(y) * size_t(width))));
-    if (!Encode(writer, width, height)) return false;
-    if (LoadSave_WriteFile(name, writer.file.data(), writer.file.size())) return true;
-    OutputConsole.Output("[write_png_file] %s could not be written\n", name);
+    if (!Encode(writer, width, height)) return {};
+    return std::move(writer.file);
+}
+
+bool write_png_file(const char* name, const uint32_t* pixels, int width, int height) {
+    std::vector<uint8_t> file = Image_EncodePNG(pixels, width, height);
+    if (!file.empty() && LoadSave_WriteFile(name, file.data(), file.size())) return true;
+    OutputConsole.Output("[write_png_file] %s was not written\n", name);
     return false;
 }

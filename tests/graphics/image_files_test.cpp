@@ -205,6 +205,15 @@ TEST(ImageFiles, EveryKindOfPngBecomesFourBytesAPixel) {
     }
 }
 
+TEST(ImageFiles, WhatIsSavedComesBack) {
+    packer::Picture picture = Landscape(true);
+    Bytes file = Image_EncodePNG(picture.pixels.data(), picture.width, picture.height);
+    Picture read;
+    ASSERT_TRUE(ReadFile(file, read));
+    EXPECT_EQ(read.pixels, picture.pixels);
+    EXPECT_FALSE(write_png_file("nothing.png", nullptr, 5, 5)) << "a rectangle beside its surface";
+}
+
 TEST(ImageFiles, PngsAreHalvedByTheGlobalScale) {
     TextureGlobalScale = 4;
     packer::Picture picture(100, 50, 0xFF000000);
