@@ -62,7 +62,12 @@ void ClearTargets() {
 SurfaceEntry* GR_Surface_Unlink(int id) {
     SurfaceEntry* surface = GR_Surface_Get(id);
     if (!surface) return nullptr;
-    if (std::ranges::count(currentTargets, id)) stackDepth ? void(GR_Surface_ResetTarget()) : ClearTargets();
+    if (std::ranges::count(currentTargets, id)) {
+        if (stackDepth > 0)
+            GR_Surface_ResetTarget();
+        else
+            ClearTargets();
+    }
     GR_Texture_Free(surface->texture);
     return surface;
 }
@@ -95,7 +100,8 @@ int GR_Surface_Create(int width, int height, int id) {
 void GR_Surface_Free(int id, bool force) {
     if (IsApplicationSurface(id) && !force) return;
     VertexBuilder_Flush();
-    if (SurfaceEntry* surface = GR_Surface_Unlink(id)) Remove(surface);
+    SurfaceEntry* surface = GR_Surface_Unlink(id);
+    if (surface && !GR_Texture_Exists(surface->texture)) Remove(surface); // else it is still a target below
 }
 
 bool GR_Surface_Resize(int id, int width, int height) {

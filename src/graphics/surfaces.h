@@ -41,6 +41,7 @@ bool GR_Surface_IsOnStack(int id);
 int GR_Surface_StackDepth(); // 0: drawing goes to the window
 
 // --- drawing them; see textured_quads.h, but angles are degrees here ---
+// Where the picture only has to be there, unchanged and of its own size, GR_D3D_CopyToTarget is much quicker.
 void GR_Surface_Draw(int id, float x, float y);
 void GR_Surface_DrawExt(int id, float x, float y, float scaleX, float scaleY, float angle, uint32_t colour,
                         float alpha);

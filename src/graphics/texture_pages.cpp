@@ -1,5 +1,6 @@
 #include "graphics/texture_pages.h"
 
+#include <algorithm>
 #include <deque>
 #include <unordered_map>
 #include <unordered_set>
@@ -12,7 +13,9 @@
 
 namespace {
 
-std::unordered_set<const TPageEntry*> knownEntries; // the data file's and those made while the game runs
+// The data file's and those made while the game runs. The set is never destroyed, for static objects
+// elsewhere may still give back entries when the program ends.
+auto& knownEntries = *new std::unordered_set<const TPageEntry*>;
 
 struct LoadedEntry {
     TPageEntry entry;
@@ -107,7 +110,7 @@ int LoadPage(const ByteReader& file, uint32_t offset) {
     if (mipLevels) {
         TextureD3D* texture = GR_Texture_GetTexture(id);
         texture->flags |= textureHasMips;
-        texture->mipRequest = int(mipLevels & 0xFF);
+        texture->mipRequest = int(std::min(mipLevels, 15u));
     }
     return id;
 }

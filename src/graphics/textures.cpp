@@ -16,8 +16,9 @@ int TextureDebugMessageLevel = 0;
 
 namespace {
 
-std::vector<std::unique_ptr<TextureEntry>>
-    table; // entries stay where they are, so that pointers to them hold
+// Entries stay where they are, so that pointers to them hold. The table is never destroyed, for static
+// objects elsewhere may still free textures when the program ends.
+auto& table = *new std::vector<std::unique_ptr<TextureEntry>>;
 
 int GR_Texture_AllocSlot() {
     for (size_t id = 0; id < table.size(); id++)
