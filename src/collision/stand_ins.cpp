@@ -1,5 +1,6 @@
 // Holds the place of collisions: nothing is tracked yet, and whoever asks what an instance touches is told
 // so.
+#include "collision/collision_tree.h"
 #include "object/instance.h"
 #include "object/upcalls.h"
 #include "value/upcalls.h"
@@ -10,6 +11,8 @@ void CreateColPairs() {}
 void FreeColPairs() {}
 void CollisionTree_Insert(CInstance*) {}
 void CollisionTree_Remove(CInstance*) {}
+void CollisionTree_Reset() {}
+void CollisionTree_Rebuild(bool) {}
 void CInstance::MarkCollisionDirty() {}
 
 void Compute_BoundingBox(CInstance*, bool) { Error_Raise("Bounding boxes are not available yet"); }

@@ -17,6 +17,7 @@ struct GameState {
     ScopedValue captionScore, captionLives; // strings, or undefined
     ScopedValue captionHealth{"Health: "};
     int32_t cursorSprite = -1;
+    int32_t drawCount = 0; // frames drawn so far, and the frame that the cursor's sprite shows
     int32_t transitionKind = 0;
 };
 extern GameState Game;

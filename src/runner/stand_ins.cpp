@@ -3,7 +3,7 @@
 #include "core/upcalls.h"
 #include "graphics/upcalls.h"
 #include "object/upcalls.h"
-#include "runner/run_state.h"
+#include "room/room_changes.h"
 #include "script/upcalls.h"
 #include "value/upcalls.h"
 

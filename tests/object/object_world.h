@@ -17,7 +17,7 @@
 #include "object/instance_services.h"
 #include "object/objects.h"
 #include "object/timelines.h"
-#include "runner/run_state.h"
+#include "room/room_changes.h"
 #include "runner/variable_tables.h"
 #include "script/builtin_row.h"
 #include "script/errors.h"

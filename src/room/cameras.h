@@ -1,0 +1,116 @@
+// Cameras turn a rectangle of the room into what a view shows. They can follow an instance, and run scripts
+// of the game before and after their view is drawn. All cameras stand in one table and are named by their
+// place in it. Live rooms look through clones of their template's cameras, which go when the room does;
+// cameras that game code makes stay until it destroys them.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/memory_manager.h"
+#include "graphics/matrices.h"
+#include "graphics/view.h"
+#include "room/kept_value.h"
+
+class CInstance;
+class CRoom;
+class IBuffer;
+
+class CCamera : public EngineObject {
+  public:
+    // --- the matrices, with their products and inverses ---
+    void SetViewMat(const Matrix& matrix);
+    void SetProjMat(const Matrix& matrix);
+    const Matrix& GetViewMat() const { return view; }
+    const Matrix& GetProjMat() const { return projection; }
+    const Matrix& GetViewProjMat() const { return viewProjection; }
+    const Matrix& GetInvViewProjMat() const { return inverseViewProjection; }
+    Matrix GetRendererProjection() const; // as it is handed to the renderer, with y growing downwards
+    bool IsPerspective() const { return projection[11] != 0; }
+    bool Is2D() const { return is2D; } // looks straight at the room, without perspective
+
+    // From the rectangle and the angle, keeping the kind of projection.
+    void UpdateViewMatrix();
+    void UpdateIfDirty() {
+        if (viewDirty) UpdateViewMatrix();
+    }
+    // Look at a point of the room.
+    void BuildViewMatrixOrtho(float centreX, float centreY);
+    void BuildViewMatrixPerspective(float centreX, float centreY);
+
+    void Apply();                        // the renderer draws with it from now on
+    void CopyFrom(const CCamera& other); // what it sees, not how it moves
+
+    // --- the rectangle. Whoever changes it sets viewDirty ---
+    ViewRectangle rectangle;
+    bool viewDirty = false; // the view matrix is out of date
+
+    // --- following ---
+    float speedX = 0, speedY = 0;   // the most that it moves in a frame; below 0 there is no limit
+    float borderX = 0, borderY = 0; // kept between the target and the edges
+    int32_t target = -1;            // an object or an instance
+    void Follow(CInstance& instance, const CRoom* room);
+
+    // --- scripts of the game ---
+    KeptValue beginScript{RValue::Real(-1)}, endScript{RValue::Real(-1)}, updateScript{RValue::Real(-1)};
+
+    int32_t id = -1;
+    bool madeForRoom = false;  // goes when its room ends
+    bool keptWithRoom = false; // unless that is a persistent one
+
+  private:
+    friend class CCameraManager;
+    void RefreshProducts();
+
+    Matrix projection = IdentityMatrix, view = IdentityMatrix, viewProjection = IdentityMatrix;
+    Matrix inverseProjection = IdentityMatrix, inverseView = IdentityMatrix,
+           inverseViewProjection = IdentityMatrix;
+    bool is2D = true;
+};
+
+class CCameraManager {
+  public:
+    CCamera& CreateCamera();
+    CCamera& CreateFromView(const ViewRectangle& rectangle);
+    CCamera* CloneCamera(int32_t id); // for a live room; null when there is no such camera
+    void DestroyCamera(int32_t id);
+    CCamera* GetCamera(int32_t id) const { // null when there is none
+        return static_cast<size_t>(id) < cameras.size() ? cameras[id].get() : nullptr;
+    }
+
+    CCamera* GetActiveCamera() const { return activeCamera; }
+    void SetActiveCamera(int32_t id) { activeCamera = GetCamera(id); }
+
+    // These call game code, which may destroy the camera.
+    void Update(int32_t id); // once a frame, before anything is drawn
+    void RunBeginScript(int32_t id);
+    void RunEndScript(int32_t id);
+
+    void EnsureStructObject();   // at the start of a room
+    void Clear();                // at its end: the cameras go that were made for it
+    void ResetScripts();         // before a game is loaded: all cameras go
+    void ReserveLoadedCameras(); // cameras made from now on get higher numbers than those of the loaded rooms
+
+    // The cameras in a saved game. False, with none left, when the save is damaged.
+    void Serialize(IBuffer& buffer) const;
+    bool Deserialize(IBuffer& buffer);
+
+    CInstance* scriptInstance = nullptr; // runs the scripts of cameras, and methods of layers
+
+  private:
+    CCamera& Place(std::unique_ptr<CCamera> camera, size_t index);
+    bool RunScript(int32_t id, const RValue& script);
+
+    std::vector<std::unique_ptr<CCamera>> cameras; // by id
+    CCamera* activeCamera = nullptr;
+    size_t firstFree = 0; // where the search for a free place begins
+    int32_t lastCreated = -1;
+};
+extern CCameraManager Cameras;
+
+// The camera for everything that is drawn outside of views.
+extern int32_t DefaultCamera; // -1 when there is none
+void Camera_CreateDefault();  // when a game with layers is loaded
+// Points a camera at a rectangle, and applies it.
+void Camera_SetViewForRect(const ViewRectangle& rectangle, CCamera* camera);

@@ -1,0 +1,50 @@
+// What rooms expect of the floors above them.
+#pragma once
+
+#include <cstdint>
+
+#include "graphics/view.h"
+
+class CPhysicsWorld;
+class CSequence;
+struct LayerSequenceElement;
+
+// --- physics: the world of a live room
+
+CPhysicsWorld* PhysicsWorld_Create(float pixelsToMetres, int stepsPerSecond, int gravityX, int gravityY);
+void PhysicsWorld_Delete(CPhysicsWorld* world);
+
+// --- particle: the systems that are drawn by themselves
+
+void ParticleSystem_DrawElement(int system);
+// Depths at which there are any, from the greatest on; -1e9 when none is left.
+float ParticleSystem_MaxDepth();
+float ParticleSystem_NextDepthBelow(float depth);
+void ParticleSystem_DrawAtDepth(float depth);
+
+// --- sequence
+
+bool Sequence_Exists(int sequence);
+// Makes what plays the element's sequence. Answers its id, -1 when it cannot be played.
+int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
+void SequenceInstance_PerformEvent(int id, int type, int number);
+void SequenceInstance_Destroy(int id);
+void Sequence_DrawElement(const CullRectangle& area, const LayerSequenceElement& element);
+
+// The frames of a sprite can be played as a sequence.
+struct SequenceHead {
+    float position = 0;
+    float direction = 1;
+};
+void Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head); // by its playback mode
+// The frame at the head, -1 for none. False for a sequence that tells nothing of frames.
+bool Sequence_GetSpriteFrame(const CSequence& sequence, float position, float& frame);
+void Sequence_QueueSpriteMessages(const CSequence& sequence, int element, double rate, float playbackSpeed,
+                                  const SequenceHead& from, float to);
+
+// --- runner
+
+double GameSpeed_GetFPS();
+void GameSpeed_SetFPS(double framesPerSecond);
+float Header_GetFrameRate();   // that the game was made for
+int64_t Run_GetCurrentFrame(); // of a session with other players

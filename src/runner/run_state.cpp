@@ -1,3 +1,0 @@
-#include "runner/run_state.h"
-
-int RoomChangeRequest = ROOM_CHANGE_NONE;
