@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "core/consoles.h"
 #include "core/upcalls.h"
 #include "host/clock.h"
 
@@ -11,6 +12,9 @@ namespace {
 constexpr int64_t LONGEST_SLEEP = 3'000'000;
 
 std::atomic<int64_t> startStamp = 0;
+
+int schedulerPeriod = -1;
+int32_t marginBefore = 0; // the period was set
 
 } // namespace
 
@@ -42,3 +46,24 @@ void Timing_Sleep(int64_t microseconds, bool precise) {
 }
 
 void Timing_SleepPrecise(int64_t microseconds, bool precise) { Timing_Sleep(microseconds, precise); }
+
+// --- the system's timer ---
+
+int Runner_GetSchedulerPeriod() { return schedulerPeriod; }
+
+void Timing_SetSchedulerResolution(int period) {
+    if (schedulerPeriod >= 0) {
+        Host_EndTimerPeriod(schedulerPeriod);
+        DebugConsole.Output("Unsetting previous scheduler resolution of %d\n", schedulerPeriod);
+        schedulerPeriod = -1;
+        SleepMargin = marginBefore;
+    }
+    if (period < 1) return;
+    const HostTimerRange range = Host_TimerPeriodRange();
+    period = std::clamp(period, range.smallest, range.largest);
+    if (!Host_BeginTimerPeriod(period)) return;
+    schedulerPeriod = period;
+    DebugConsole.Output("Setting scheduler resolution to %d\n", period);
+    marginBefore = SleepMargin;
+    SleepMargin = std::min(SleepMargin, period);
+}

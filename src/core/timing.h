@@ -15,3 +15,8 @@ void Timing_SleepPrecise(int64_t microseconds, bool precise);
 
 // How many milliseconds of a precise sleep are waited out awake. More costs more of the processor.
 extern int32_t SleepMargin;
+
+// The period of the system's timer, in milliseconds, and with it the longest sleep margin that makes sense.
+// Below 1 the old one is given up, and the margin is as it was before.
+void Timing_SetSchedulerResolution(int period);
+int Runner_GetSchedulerPeriod(); // -1 when none is set
