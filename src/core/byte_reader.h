@@ -63,6 +63,12 @@ class ByteReader {
     const char* ReadText();
     const char* TextAt(size_t offset) const;
 
+    // The same range, read from another place: for records that an offset leads to.
+    ByteReader At(size_t offset) const {
+        ByteReader reader = *this;
+        reader.Seek(offset);
+        return reader;
+    }
     // A part of this range that keeps its offsets: for files whose offsets count from their own start.
     ByteReader Range(size_t offset, size_t length, std::string_view name) const;
     // The next bytes as data of their own, with offsets from 0. The reader moves past them.

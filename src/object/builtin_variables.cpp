@@ -112,13 +112,13 @@ bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue&
     if (!Exists(index)) return false;
     const BuiltInVariable& variable = Variables[index];
     if (IsOfInstance(index) && !Object_AsInstance(self)) return ReadFromStruct(variable, result);
-    return !IsMissing(variable) && variable.getter(static_cast<CInstance*>(self), arrayIndex, result);
+    return !IsMissing(variable) && variable.getter(Object_AsCaller(self), arrayIndex, result);
 }
 
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value) {
     if (!Variable_BuiltIn_CanSet(index) || (IsOfInstance(index) && !Object_AsInstance(self))) return false;
     const BuiltInVariable& variable = Variables[index];
-    return !IsMissing(variable) && variable.setter(static_cast<CInstance*>(self), arrayIndex, value);
+    return !IsMissing(variable) && variable.setter(Object_AsCaller(self), arrayIndex, value);
 }
 
 // --- values ------------------------------------------------------------------------------------------------

@@ -10,7 +10,7 @@ void event_inherited(RValue&, CInstance* self, CInstance* other, int, RValue*) {
     PerformEventInherited(self, other);
 }
 void event_perform(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
-    Instance_PerformEvent(self, other, Arg_GetInt32(args, 0), Arg_GetInt32(args, 1));
+    Instance_PerformEvent(Caller_AsInstance(self), other, Arg_GetInt32(args, 0), Arg_GetInt32(args, 1));
 }
 void event_perform_object(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
     PerformEvent(self, other, Arg_GetInt32(args, 0), Arg_GetInt32(args, 1), Arg_GetInt32(args, 2));
@@ -19,7 +19,7 @@ void event_perform_async(RValue&, CInstance*, CInstance*, int, RValue* args) {
     AsyncEvent_Post(Arg_GetInt32(args, 1), Arg_GetInt32(args, 0));
 }
 void event_user(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
-    Instance_PerformEvent(self, other, EVENT_OTHER, OTHER_USER_0 + Arg_GetInt32(args, 0));
+    Instance_PerformEvent(Caller_AsInstance(self), other, EVENT_OTHER, OTHER_USER_0 + Arg_GetInt32(args, 0));
 }
 
 void alarm_get(RValue& result, CInstance* self, CInstance*, int, RValue* args) {

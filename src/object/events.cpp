@@ -74,10 +74,9 @@ void PerformEventDirect(CInstance* self, CInstance* other, int32_t objectIndex, 
 }
 
 void Instance_PerformEvent(CInstance* self, CInstance* other, int type, int subtype) {
-    const CInstance* instance = Caller_AsInstance(self);
-    if (!instance) return;
+    if (!self) return;
     try {
-        PerformEvent(self, other, instance->object_index, type, subtype);
+        PerformEvent(self, other, self->object_index, type, subtype);
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());
     }

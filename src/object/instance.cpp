@@ -14,12 +14,12 @@
 #include "value/upcalls.h"
 
 int32_t LastInstanceID = FIRST_INSTANCE_ID;
-int32_t DeadInstanceCount = 0;
 int32_t PendingDestroyCount = 0;
 RoomInstances* CurrentInstances = nullptr;
 InstanceList<&CInstance::changedObjectLink> ChangedObjectList;
 InstanceList<&CInstance::activationLink> ActivationChangeList;
 InstanceList<&CInstance::depthLink> DepthChangeList;
+InstanceList<&CInstance::depthLink> DeadInstances;
 
 namespace {
 
@@ -73,7 +73,7 @@ void CInstance::Unlink() {
 
 void Instance_NotifyDestroyed(CInstance* instance) {
     ActivationChangeList.Remove(instance);
-    DepthChangeList.Remove(instance);
+    InstanceList<&CInstance::depthLink>::Leave(instance);
     ChangedObjectList.Remove(instance);
     if (!instance->roomLink.list) return;
     RoomInstanceList::Leave(instance);
@@ -151,7 +151,6 @@ void CInstance::SetObject(int32_t index, bool joinObjectLists) {
 void CInstance::ChangeObjectDeferred(int32_t index) {
     ChangedObjectList.AddLast(this);
     Set(INSTANCE_OBJECT_CHANGED);
-    if (!previousObject) previousObject = object;
     object_index = index;
     object = Object_Get(index);
     if (!object) return;
@@ -174,13 +173,10 @@ void CInstance::TakeFromObject() {
 }
 
 void CInstance_ApplyObjectChange(CInstance* instance) {
-    if (instance->previousObject) {
-        instance->previousObject = nullptr;
-        Object_RemoveInstance(instance);
-        // A deactivated one joins the lists when it wakes.
-        if (instance->object && !instance->Has(INSTANCE_IN_DEACTIVATED_LIST))
-            Object_AddInstance(instance->object, instance);
-    }
+    Object_RemoveInstance(instance); // from the lists of the object that it was
+    // A deactivated one joins the new lists when it wakes.
+    if (instance->object && !instance->Has(INSTANCE_IN_DEACTIVATED_LIST))
+        Object_AddInstance(instance->object, instance);
     if (instance->Has(INSTANCE_DEACTIVATED) || !CurrentInstances) return;
     if (CurrentInstances->active.Remove(instance)) CurrentInstances->InsertByDepth(instance);
 }
@@ -214,7 +210,6 @@ constexpr uint32_t END_OF_LIFE = INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE
 
 void CInstance::CopyFrom(const CInstance& source, bool joinObjectLists) {
     Object_RemoveInstance(this);
-    previousObject = nullptr;
     object_index = source.object_index;
     object = source.object;
     if (joinObjectLists && object) Object_AddInstance(object, this);

@@ -10,6 +10,7 @@
 
 #include "core/linked_lists.h"
 #include "object/instance_list.h"
+#include "script/builtin_row.h"
 #include "value/script_object.h"
 
 class CCode;
@@ -141,7 +142,6 @@ class CInstance : public WZObjectBase {
     InstanceLink activationLink;
     InstanceLink depthLink;
     std::vector<FamilyPlace> familyPlaces;   // in the lists of its object and all ancestors
-    CObject* previousObject = nullptr;       // whose lists hold it after a change of object
     CPhysicsObject* physicsObject = nullptr; // owned
     WZObjectBase* ownerSequence = nullptr;   // the sequence instance that made it
     CCode* creationCode = nullptr;           // of its place in the room; not owned
@@ -197,10 +197,9 @@ class CInstance : public WZObjectBase {
     void SetTimelinePosition(float value) { MotionState().timeline_position = value; }
     void SetTimelineSpeed(float value) { MotionState().timeline_speed = value; }
 
-    // --- getters that do more than read. They may be asked on the caller of a built-in that is a struct ---
+    // --- getters that do more than read ---
     float GetImageIndex();
     float GetImageNumber();
-    int32_t GetDepth() const;
     int32_t GetAlarm(int32_t number) const; // -1 for a number that is none
     void SetAlarm(int32_t number, int32_t value);
     CSkeletonInstance* GetSkeletonInstance(); // made when the sprite has one; null for other sprites
@@ -244,13 +243,13 @@ class CInstance : public WZObjectBase {
     void LeaveEverything();
 };
 
-// Built-in functions are told their caller as a CInstance, but structs can call them too. Null for those.
-inline CInstance* Caller_AsInstance(CInstance* caller) {
-    return caller && caller->objectKind == OBJECT_INSTANCE ? caller : nullptr;
-}
+// Null for null, and for objects that are no instances.
 inline CInstance* Object_AsInstance(WZObjectBase* object) {
-    return Caller_AsInstance(static_cast<CInstance*>(object));
+    return object && object->objectKind == OBJECT_INSTANCE ? static_cast<CInstance*>(object) : nullptr;
 }
+// Built-in functions are told their caller as a CInstance, but structs can call them too: only what this
+// answers may be used as an instance.
+inline CInstance* Caller_AsInstance(CInstance* caller) { return Object_AsInstance(Caller_Object(caller)); }
 
 // --- all instances by id ---
 extern int32_t LastInstanceID; // ids grow and are never used again; those below 100000 name objects
@@ -273,8 +272,7 @@ struct RoomInstances {
 // Of the current room, null while there is none. Room_SetCurrent keeps it right.
 extern RoomInstances* CurrentInstances;
 
-// How many instances wait for the room to remove them, and how many for a rollback session to destroy them.
-extern int32_t DeadInstanceCount;
+// How many instances a rollback session will destroy later.
 extern int32_t PendingDestroyCount;
 
 // --- what the end of the stage puts in order ---
@@ -283,7 +281,10 @@ extern int32_t PendingDestroyCount;
 extern InstanceList<&CInstance::changedObjectLink> ChangedObjectList;
 extern InstanceList<&CInstance::activationLink> ActivationChangeList;
 extern InstanceList<&CInstance::depthLink> DepthChangeList;
+// Destroyed ones, which the room removes. Their depth means nothing any more, so they share its link.
+extern InstanceList<&CInstance::depthLink> DeadInstances;
+void Instance_MarkDestroyed(CInstance* instance); // without any event
 // Moves an instance of the first one to its new object's lists, and to its new place in the room.
 void CInstance_ApplyObjectChange(CInstance* instance);
-// A destroyed instance leaves all three.
+// An instance that is about to go leaves all of them, and its room's list.
 void Instance_NotifyDestroyed(CInstance* instance);

@@ -15,10 +15,6 @@ RValue IdOr(int32_t fallback, const CInstance* instance) {
     return RValue::Real(instance ? instance->id : fallback);
 }
 
-bool IsManagedWhileDrawing(const CInstance* instance) {
-    return ManagedDrawCounter > 0 && instance && instance->Has(INSTANCE_MANAGED);
-}
-
 // --- creation, change, destruction ---
 
 // The struct whose members the new instance starts with.
@@ -68,9 +64,14 @@ void instance_copy(RValue& result, CInstance* self, CInstance*, int, RValue* arg
 void instance_change(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const int32_t object = Arg_GetInt32(args, 0);
     const bool performEvents = Arg_GetBool(args, 1);
-    if (IsManagedWhileDrawing(Caller_AsInstance(self)))
+    CInstance* instance = Caller_AsInstance(self);
+    if (!instance) {
+        Error_Raise("not an instance");
+        return;
+    }
+    if (ManagedDrawCounter > 0 && instance->Has(INSTANCE_MANAGED))
         Error_Raise("Unable to change managed object during draw event");
-    self->ChangeObject(object, performEvents);
+    instance->ChangeObject(object, performEvents);
 }
 
 void instance_destroy(RValue&, CInstance* self, CInstance* other, int argc, RValue* args) {

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr char NOT_AN_INSTANCE[] = "not an instance";
-
 bool CanChangeInto(int32_t object) {
     if (Object_Exists(object)) return true;
     Error_Raise("Asking to change into non-existing object: %d", object);
@@ -16,12 +14,6 @@ bool CanChangeInto(int32_t object) {
 }
 
 void RunCleanUp(CInstance* instance) { Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0); }
-
-void MarkDestroyed(CInstance* instance) {
-    instance->Set(INSTANCE_DESTROYED);
-    ++DeadInstanceCount;
-    (instance->Has(INSTANCE_DEACTIVATED) ? g_DeactivatedSnapshotStale : g_ActiveSnapshotStale) = true;
-}
 
 void DestroyLater(CInstance* instance, bool executeEvent) {
     if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
@@ -44,10 +36,6 @@ std::vector<WZObjectBase*> Gather(int32_t target, WZObjectBase* self, WZObjectBa
 
 void CInstance::ChangeObject(int32_t index, bool performEvents) {
     if (!CanChangeInto(index)) return;
-    if (objectKind != OBJECT_INSTANCE) {
-        Error_Raise(NOT_AN_INSTANCE);
-        return;
-    }
     if (index == object_index) return;
     if (performEvents && !Has(INSTANCE_DESTROY_RAN)) {
         Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
@@ -68,16 +56,19 @@ void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEve
 
 // --- end ---------------------------------------------------------------------------------------------------
 
+void Instance_MarkDestroyed(CInstance* instance) {
+    instance->Set(INSTANCE_DESTROYED);
+    DepthChangeList.Remove(instance);
+    DeadInstances.AddLast(instance);
+    (instance->Has(INSTANCE_DEACTIVATED) ? g_DeactivatedSnapshotStale : g_ActiveSnapshotStale) = true;
+}
+
 void CInstance::Destroy() {
-    if (objectKind != OBJECT_INSTANCE) {
-        Error_Raise(NOT_AN_INSTANCE);
-        return;
-    }
     if (Has(INSTANCE_DESTROY_RAN)) return;
     Set(INSTANCE_DESTROY_RAN);
     Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
     RunCleanUp(this);
-    MarkDestroyed(this);
+    Instance_MarkDestroyed(this);
 }
 
 void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t target, bool executeEvent,
@@ -87,7 +78,7 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
     for (WZObjectBase* object : Gather(target, self, other)) {
         CInstance* instance = Object_AsInstance(object);
         if (!instance) {
-            Error_Raise(NOT_AN_INSTANCE);
+            Error_Raise("not an instance");
             continue;
         }
         const bool managed = instance->Has(INSTANCE_MANAGED);
@@ -101,7 +92,7 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
         } else if (!instance->Has(INSTANCE_DESTROY_RAN)) {
             instance->Set(INSTANCE_DESTROY_RAN);
             RunCleanUp(instance);
-            MarkDestroyed(instance);
+            Instance_MarkDestroyed(instance);
         }
     }
 }

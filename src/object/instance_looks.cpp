@@ -1,17 +1,10 @@
 // The sprite of an instance, its frames and its skeleton.
 #include <cmath>
 
-#include "graphics/view.h"
 #include "object/instance.h"
 #include "object/upcalls.h"
 #include "sprite/sprites.h"
 #include "sprite/upcalls.h"
-
-namespace {
-
-bool IsInstance(const CInstance* caller) { return caller && caller->objectKind == OBJECT_INSTANCE; }
-
-} // namespace
 
 // --- the sprite --------------------------------------------------------------------------------------------
 
@@ -34,7 +27,6 @@ void CInstance::SetSpriteIndex(int32_t index) {
 bool CInstance::HasShape() const { return Sprite_Exists(sprite_index) || Sprite_Exists(mask_index); }
 
 float CInstance::GetImageIndex() {
-    if (objectKind != OBJECT_INSTANCE) return 0;
     const CSprite* sprite = skeleton ? Sprite_Get(sprite_index) : nullptr;
     if (!sprite) return image_index;
     const auto frames = static_cast<float>(sprite->type == SPRITE_SKELETON ? Skeleton_GetFrameCount(skeleton)
@@ -50,15 +42,11 @@ float CInstance::GetImageIndex() {
 }
 
 float CInstance::GetImageNumber() {
-    const CSprite* sprite = objectKind == OBJECT_INSTANCE ? Sprite_Get(sprite_index) : nullptr;
+    const CSprite* sprite = Sprite_Get(sprite_index);
     if (!sprite) return 0;
     if (sprite->type != SPRITE_SKELETON) return static_cast<float>(sprite->frameCount);
     const CSkeletonInstance* pose = GetSkeletonInstance();
     return pose ? static_cast<float>(Skeleton_GetFrameCount(pose)) : 0;
-}
-
-int32_t CInstance::GetDepth() const {
-    return static_cast<int32_t>(objectKind == OBJECT_INSTANCE ? depth : GR_Depth);
 }
 
 // --- the skeleton ------------------------------------------------------------------------------------------
@@ -76,8 +64,9 @@ void CInstance::DropSkeleton() {
 
 // --- what drawing and sprites ask --------------------------------------------------------------------------
 
-InstanceLook Instance_GetLook(const CInstance* instance) {
-    if (!IsInstance(instance)) return {};
+InstanceLook Instance_GetLook(const CInstance* caller) {
+    const CInstance* instance = Caller_AsInstance(const_cast<CInstance*>(caller));
+    if (!instance) return {};
     return {.sprite = instance->sprite_index,
             .x = instance->x,
             .y = instance->y,
@@ -88,8 +77,9 @@ InstanceLook Instance_GetLook(const CInstance* instance) {
             .alpha = instance->image_alpha};
 }
 
-float Instance_GetImageIndex(CInstance* instance) {
-    return IsInstance(instance) ? instance->GetImageIndex() : 0;
+float Instance_GetImageIndex(CInstance* caller) {
+    CInstance* instance = Caller_AsInstance(caller);
+    return instance ? instance->GetImageIndex() : 0;
 }
 
 void Sprite_MarkInstancesDirty(int32_t sprite) {

@@ -1,4 +1,5 @@
-// The chunk of the data file that describes the objects.
+// The chunk of the data file that describes the objects. Damaged offsets and counts end in the readers, whose
+// messages name the chunk.
 #include "object/objects.h"
 #include "object/record_allowance.h"
 #include "script/game_code.h"
@@ -10,13 +11,6 @@ namespace {
 constexpr int FIRST_VERSION_WITH_PHYSICS = 6;
 constexpr int FIRST_VERSION_WITH_FRICTION = 9;
 constexpr size_t ACTION_CODE = 32; // where an action's record names its code
-
-// Damaged offsets end in the reader, whose messages name the chunk.
-ByteReader ReaderAt(const ByteReader& file, uint32_t offset) {
-    ByteReader reader = file;
-    reader.Seek(offset);
-    return reader;
-}
 
 // Files of one make carry a mark in the top bit of the sprite's number.
 int32_t ReadSprite(ByteReader& record) {
@@ -55,9 +49,9 @@ void LoadEvents(CObject& object, ByteReader& record, const ByteReader& file, Rec
     for (int32_t type = 0; type < typeCount; ++type) {
         const uint32_t listOffset = record.ReadUInt32();
         if (!listOffset) continue;
-        ByteReader list = ReaderAt(file, listOffset);
+        ByteReader list = file.At(listOffset);
         for (int32_t left = allowance.ReadCount(list, 4); left > 0; --left) {
-            ByteReader entry = ReaderAt(file, list.ReadUInt32());
+            ByteReader entry = file.At(list.ReadUInt32());
             const int32_t subtype = entry.ReadInt32();
             object.DefineEvent(type, subtype, ObjectEvent_Load(entry, file, object.index));
         }
@@ -85,7 +79,7 @@ CObject* LoadObject(int32_t index, ByteReader record, const ByteReader& file, Re
 std::unique_ptr<ObjectEvent> ObjectEvent_Load(ByteReader actions, const ByteReader& file, int32_t owner) {
     std::unique_ptr<ObjectEvent> event(new ObjectEvent{nullptr, owner});
     if (actions.ReadCount(4) == 0) return event;
-    ByteReader action = ReaderAt(file, actions.ReadUInt32());
+    ByteReader action = file.At(actions.ReadUInt32());
     action.Skip(ACTION_CODE);
     const int32_t code = action.ReadInt32();
     if (Game_IsCompiled() || GameCode.hasBytecode) event->code = std::make_unique<CCode>(code);
@@ -97,7 +91,7 @@ bool Object_Load(ByteReader chunk, const ByteReader& file) {
     ObjectCount = chunk.ReadCount(4);
     for (int32_t index = 0; index < ObjectCount; ++index) {
         const uint32_t offset = chunk.ReadUInt32();
-        if (offset) ObjectTable.Add(index, LoadObject(index, ReaderAt(file, offset), file, allowance));
+        if (offset) ObjectTable.Add(index, LoadObject(index, file.At(offset), file, allowance));
     }
     Object_LinkAll();
     InternalObjectIndex = Object_Add();

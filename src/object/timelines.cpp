@@ -45,9 +45,14 @@ int CTimeLine::FindMoment(int32_t step) const {
     return index < GetCount() && moments[index].step == step ? index : -1;
 }
 
-void CTimeLine::AddMomentScript(int32_t step, int32_t script) {
-    if (FindMoment(step) < 0) moments.insert(moments.begin() + FindFrom(step), Moment{step, script, nullptr});
+void CTimeLine::Insert(Moment moment) {
+    if (FindMoment(moment.step) < 0)
+        moments.insert(moments.begin() + FindFrom(moment.step), std::move(moment));
 }
+void CTimeLine::AddMoment(int32_t step, std::unique_ptr<ObjectEvent> event) {
+    Insert({step, -1, std::move(event)});
+}
+void CTimeLine::AddMomentScript(int32_t step, int32_t script) { Insert({step, script, nullptr}); }
 
 void CTimeLine::SetMomentScript(int32_t step, int32_t script) {
     const int index = FindMoment(step);
@@ -77,9 +82,7 @@ void CTimeLine::LoadFromChunk(ByteReader record, const ByteReader& file, RecordA
     Clear();
     for (int32_t left = allowance.ReadCount(record, 8); left > 0; --left) {
         const int32_t step = record.ReadInt32();
-        ByteReader actions = file;
-        actions.Seek(record.ReadUInt32());
-        moments.push_back({step, -1, ObjectEvent_Load(actions, file, -1)});
+        moments.push_back({step, -1, ObjectEvent_Load(file.At(record.ReadUInt32()), file, -1)});
     }
     std::ranges::stable_sort(moments, {}, &Moment::step); // as all searches expect them
 }
@@ -99,8 +102,7 @@ bool TimeLine_Load(ByteReader chunk, const ByteReader& file) {
     for (std::unique_ptr<CTimeLine>& timeline : Timelines) {
         const uint32_t offset = chunk.ReadUInt32();
         if (!offset) continue;
-        ByteReader record = file;
-        record.Seek(offset);
+        ByteReader record = file.At(offset);
         const uint32_t nameOffset = record.ReadUInt32();
         timeline = std::make_unique<CTimeLine>(nameOffset ? file.TextAt(nameOffset) : "");
         timeline->LoadFromChunk(record, file, allowance);

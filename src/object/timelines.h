@@ -31,7 +31,9 @@ class CTimeLine {
     int FindFrom(double position) const; // the first moment at or after the position; the count if none is
     int FindBack(double position) const; // the last moment at or before it; -1 if none is
 
-    void AddMomentScript(int32_t step, int32_t script); // unless there is a moment at that step
+    // These two do nothing when there is a moment at that step already.
+    void AddMoment(int32_t step, std::unique_ptr<ObjectEvent> event);
+    void AddMomentScript(int32_t step, int32_t script);
     void SetMomentScript(int32_t step, int32_t script); // only if there is one
     void DeleteMoment(int32_t step);
     void Clear();
@@ -40,6 +42,7 @@ class CTimeLine {
     const std::string name;
 
   private:
+    void Insert(Moment moment);
     static void Retire(Moment& moment);
 
     std::vector<Moment> moments; // in ascending order

@@ -14,6 +14,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Intrinsic_Builtins(), Script_Builtins(),        Callstack_Builtins(),  GpuState_Builtins(),
         Matrix_Builtins(),    Light_Builtins(),         DsTable_Builtins(),    DsList_Builtins(),
         DsMap_Builtins(),     Buffer_Builtins(),        Texture_Builtins(),    Surface_Builtins(),
-        Draw_Builtins(),      SpriteDrawing_Builtins(), Background_Builtins(),
+        Draw_Builtins(),      SpriteDrawing_Builtins(), Background_Builtins(), Instance_Builtins(),
+        Object_Builtins(),    Event_Builtins(),         Timeline_Builtins(),
     };
 }

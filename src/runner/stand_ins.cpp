@@ -2,6 +2,8 @@
 #include "core/consoles.h"
 #include "core/upcalls.h"
 #include "graphics/upcalls.h"
+#include "object/events.h"
+#include "object/timelines.h"
 #include "object/upcalls.h"
 #include "room/room_changes.h"
 #include "script/upcalls.h"
@@ -9,10 +11,12 @@
 
 void Runner_ProcessMessages() {} // there is no window yet
 
+// Room creation code and shaders have no names yet.
 RunningEvent Run_DescribeEvent() {
-    RunningEvent event;
-    event.subject = "<undefined>"; // no object has events yet
-    return event;
+    const bool isTimeline = EventTypeCurrent == EVENT_TIMELINE;
+    return {.type = EventTypeCurrent,
+            .number = EventNumber,
+            .subject = isTimeline ? TimeLine_GetName(EventObject) : Object_GetName(EventObject)};
 }
 bool Run_IsEnding() { return RoomChangeRequest == ROOM_CHANGE_END_GAME; }
 void Run_BeforeErrorDialog() {}

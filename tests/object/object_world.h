@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/game_format.h"
 #include "core/memory_manager.h"
 #include "object/builtin_variables.h"
 #include "object/events.h"
@@ -38,6 +39,7 @@ class ObjectWorld : public testing::Test {
         GlobalObject = GlobalScope = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
         GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
+        LayersEnabled = false;
         CurrentInstances = &room;
         LastInstanceID = FIRST_INSTANCE_ID;
         Game = {};
@@ -108,10 +110,8 @@ class ObjectWorld : public testing::Test {
         }
         ChangedObjectList.Clear();
         DepthChangeList.Clear();
-        for (RoomInstanceList* list : {&room.active, &room.deactivated})
-            for (CInstance* instance : *list)
-                if (instance->Has(INSTANCE_DESTROYED)) Remove(instance);
-        DeadInstanceCount = 0;
+        for (CInstance* instance : DeadInstances)
+            Remove(instance);
     }
 
     static ScopedValue Get(WZObjectBase* self, const char* name, int arrayIndex = WHOLE_VALUE) {

@@ -1,15 +1,19 @@
 // A game that consists of scripts, written as listings, packed and loaded as any other game is. Tests call
-// the scripts and look at what they answer.
+// the scripts and look at what they answer. Games with more than scripts come as a GameBuilder.
 #pragma once
 
+#include <concepts>
 #include <initializer_list>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "core/memory_manager.h"
+#include "object/builtin_variables.h"
+#include "object/objects.h"
 #include "packer/game_builder.h"
 #include "runner/game_data_file.h"
+#include "runner/variable_tables.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
 #include "script/errors.h"
@@ -28,11 +32,12 @@ struct TestFunction {
 
 class Program {
   public:
-    explicit Program(std::vector<packer::Script> scripts,
-                     std::initializer_list<TestFunction> functions = {}) {
+    explicit Program(std::vector<packer::Script> scripts, std::initializer_list<TestFunction> functions = {})
+        : Program(GameOf(std::move(scripts)), functions) {}
+    template<std::same_as<packer::GameBuilder> Game> // and nothing that could be taken for a list of scripts
+    explicit Program(const Game& game, std::initializer_list<TestFunction> functions = {}) {
         MemoryManager_Init();
-        packer::GameBuilder game;
-        game.scripts = std::move(scripts);
+        Variable_RegisterBuiltIns();
         file = game.Pack();
         Expect(Code_Load(file.data(), file.size()));
         for (const TestFunction& function : functions)
@@ -51,6 +56,8 @@ class Program {
         GC_Collect();
         GC_ResetGenerations();
         WZObjectBase_FreePools();
+        Object_Free();
+        Variable_FreeBuiltIns();
     }
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
@@ -60,8 +67,7 @@ class Program {
         ScopedValue result;
         ArgumentList list{static_cast<int>(arguments.size()), arguments.data()};
         WZObjectBase* caller = self ? self : GlobalObject;
-        Expect(
-            Script_Perform(Script_FindByName(script.c_str()), caller, caller, list.count, result, list));
+        Expect(Script_Perform(Script_FindByName(script.c_str()), caller, caller, list.count, result, list));
         return result;
     }
     // As text. What was thrown and not caught reads "error: ..."
@@ -81,6 +87,11 @@ class Program {
     }
 
   private:
+    static packer::GameBuilder GameOf(std::vector<packer::Script> scripts) {
+        packer::GameBuilder game;
+        game.scripts = std::move(scripts);
+        return game;
+    }
     static void Expect(bool success) {
         if (!success) throw std::runtime_error("The program cannot be loaded or has no such script");
     }

@@ -1,0 +1,116 @@
+// What a frame pays for each instance: an event, its creation and end, its built-in variables. The cost of
+// one must not depend on how many others there are.
+#include <benchmark/benchmark.h>
+
+#include "core/memory_manager.h"
+#include "object/builtin_variables.h"
+#include "object/events.h"
+#include "object/instance_services.h"
+#include "object/objects.h"
+#include "runner/variable_tables.h"
+#include "script/link_record.h"
+#include "value/collector.h"
+#include "value/scoped_value.h"
+
+namespace {
+
+int64_t EventsRun = 0;
+void CountEvent(CInstance*, CInstance*) { ++EventsRun; }
+
+// A room full of instances of one object, which has an ancestor and a Step event.
+struct World {
+    explicit World(int64_t instances) {
+        static const bool started = Start();
+        benchmark::DoNotOptimize(started);
+        CurrentInstances = &room;
+        const int parent = Object_Add();
+        object = Object_Add();
+        Object_SetParent(Object_Get(object), Object_Get(parent));
+        std::unique_ptr<ObjectEvent> event(new ObjectEvent{std::make_unique<CCode>(0), object});
+        Object_Get(object)->DefineEvent(EVENT_STEP, STEP_NORMAL, std::move(event));
+        ObjectEventLists_Build();
+        for (int64_t i = 0; i < instances; ++i)
+            Instance_CreateAtDepth(object, 0, 0, 0);
+    }
+    ~World() {
+        for (CInstance* instance : room.active)
+            Remove(instance);
+        GC_Collect();
+        Object_Free();
+        CurrentInstances = nullptr;
+    }
+
+    static bool Start() {
+        MemoryManager_Init();
+        Variable_RegisterBuiltIns();
+        GlobalObject = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
+        GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
+        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
+        static LinkedEvent event{"event", reinterpret_cast<void (*)()>(CountEvent), nullptr};
+        LinkRecord.events = &event;
+        LinkRecord.codeEntryCount = 1;
+        return true;
+    }
+    // What the room does with the dead at the end of a stage.
+    static void Remove(CInstance* instance) {
+        instance->RemoveFromIdMap();
+        instance->Unlink();
+        GCObjectContainer_Remove(instance);
+    }
+
+    RoomInstances room;
+    int object;
+};
+
+void StepEvent(benchmark::State& state) {
+    World world(state.range(0));
+    for (auto _ : state)
+        EventPass().Perform(EVENT_STEP, STEP_NORMAL);
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK(StepEvent)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMicrosecond);
+
+// 5,000 in a frame, among so many others.
+void CreateAndDestroy(benchmark::State& state) {
+    constexpr int COUNT = 5000;
+    World world(state.range(0));
+    for (auto _ : state) {
+        for (int i = 0; i < COUNT; ++i)
+            Instance_CreateAtDepth(world.object, 0, 0, 0);
+        const int first = LastInstanceID - COUNT;
+        for (int i = 1; i <= COUNT; ++i)
+            Instance_DestroyTarget(nullptr, nullptr, first + i, true, false);
+        for (CInstance* instance : DeadInstances)
+            World::Remove(instance);
+        state.PauseTiming(); // the collector's work has a benchmark of its own
+        GC_Collect();
+        state.ResumeTiming();
+    }
+    state.SetItemsProcessed(state.iterations() * COUNT);
+}
+BENCHMARK(CreateAndDestroy)->Arg(0)->Arg(100000)->Unit(benchmark::kMicrosecond);
+
+void ReadVariable(benchmark::State& state, const char* name) {
+    World world(1);
+    const int id = Variable_BuiltIn_Find(name);
+    RValue value;
+    for (auto _ : state) {
+        Variable_GetValue(world.room.active.First(), id, WHOLE_VALUE, value);
+        benchmark::DoNotOptimize(value);
+    }
+}
+void WriteVariable(benchmark::State& state, const char* name) {
+    World world(1);
+    const int id = Variable_BuiltIn_Find(name);
+    double number = 0;
+    for (auto _ : state)
+        Variable_SetValue(world.room.active.First(), id, WHOLE_VALUE, RValue::Real(number = 1 - number));
+}
+BENCHMARK_CAPTURE(ReadVariable, x, "x");
+BENCHMARK_CAPTURE(ReadVariable, speed, "speed");
+BENCHMARK_CAPTURE(ReadVariable, direction, "direction");
+BENCHMARK_CAPTURE(WriteVariable, x, "x");
+BENCHMARK_CAPTURE(WriteVariable, speed, "speed");
+BENCHMARK_CAPTURE(WriteVariable, direction, "direction");
+
+} // namespace

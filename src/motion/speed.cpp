@@ -1,0 +1,39 @@
+// Instances keep their velocity twice, as two components and as length and direction. After a change of one
+// form, these bring the other into line. All of it is in single precision, and results that should be whole
+// numbers are: games compare speeds with 0 and directions with 90.
+#include <cmath>
+
+#include "object/instance.h"
+
+namespace {
+
+constexpr float PI = 3.1415927f;
+
+// Also turns -0 into 0, which would print as "-0".
+float SnapToWhole(float value) {
+    constexpr float TOLERANCE = 1e-4f;
+    const double whole = std::nearbyint(static_cast<double>(value));
+    return std::fabs(value - whole) < TOLERANCE ? static_cast<float>(whole) + 0.0f : value;
+}
+
+// Counter-clockwise, while y grows downwards.
+float DirectionOf(float h, float v) {
+    if (h == 0) return v > 0 ? 270.0f : v < 0 ? 90.0f : 0.0f;
+    const float angle = std::atan2(v, h) * 180.0f / PI;
+    return angle > 0 ? 360.0f - angle : -angle;
+}
+
+} // namespace
+
+void CInstance::UpdateDirectionSpeed() {
+    direction = std::fmod(SnapToWhole(DirectionOf(hspeed, vspeed)), 360.0f);
+    speed = SnapToWhole(std::sqrt(hspeed * hspeed + vspeed * vspeed));
+    MarkShapeChanged();
+}
+
+void CInstance::UpdateHVSpeed() {
+    const float angle = direction * PI / 180.0f;
+    hspeed = SnapToWhole(std::cos(angle) * speed);
+    vspeed = SnapToWhole(std::sin(angle) * -speed);
+    MarkShapeChanged();
+}

@@ -1,0 +1,116 @@
+#include <cmath>
+
+#include "object/builtin_tables.h"
+#include "object/object_world.h"
+
+namespace {
+
+class Timelines : public ObjectWorld {
+  protected:
+    // A timeline whose moments write down their step.
+    int NewTimeline(const std::vector<int>& steps) {
+        const int index = TimeLine_Add();
+        for (int step : steps)
+            TimeLine_Get(index)->AddMoment(step, NewEvent(-1, [this](CInstance*) {
+                                               passed += std::to_string(EventNumber) + " ";
+                                               if (atMoment) atMoment();
+                                           }));
+        return index;
+    }
+    CInstance* Start(int timeline, float position, float speed, bool loop = false) {
+        CInstance* instance = Create(NewObject());
+        instance->SetTimelineIndex(timeline);
+        instance->SetTimelinePosition(position);
+        instance->SetTimelineSpeed(speed);
+        instance->Set(INSTANCE_TIMELINE_RUNNING);
+        instance->Set(INSTANCE_TIMELINE_LOOP, loop);
+        return instance;
+    }
+    std::string Step() {
+        passed.clear();
+        TimeLine_StepInstances();
+        return passed;
+    }
+
+    std::string passed;
+    std::function<void()> atMoment;
+};
+
+TEST_F(Timelines, RunTheMomentsThatTheirPositionPasses) {
+    const struct {
+        float position, speed;
+        bool loop;
+        std::vector<std::string> passed; // in each step
+        float end;
+    } cases[] = {
+        {0, 1, false, {"0 ", "", ""}, 3},
+        {0, 2.5f, false, {"0 1 2 ", "3 4 "}, 5},
+        {19.5f, 1, false, {"20 ", ""}, 21.5f},
+        {20, 1, true, {"20 ", "0 "}, 1},
+        {20, -1, false, {"20 ", ""}, 18},
+        {10.5f, -1, false, {"10 ", ""}, 8.5f},
+        {0, -1, true, {"0 ", "20 "}, 19},
+        {0.99999994f, 7e-8f, false, {"", "1 "}, 1}, // not twice, however the sum is rounded
+    };
+    for (const auto& test : cases) {
+        const bool isWhole = std::trunc(test.speed) == test.speed;
+        const int timeline = NewTimeline(!isWhole ? std::vector{0, 1, 2, 3, 4} : std::vector{0, 10, 20});
+        CInstance* instance = Start(timeline, test.position, test.speed, test.loop);
+        for (const std::string& expected : test.passed)
+            EXPECT_EQ(Step(), expected) << "from " << test.position << " at speed " << test.speed;
+        EXPECT_NEAR(instance->motionState->timeline_position, test.end, 1e-5);
+        instance->Set(INSTANCE_TIMELINE_RUNNING, false);
+    }
+}
+
+TEST_F(Timelines, StandStillAndAreMovedByTheGame) {
+    CInstance* instance = Start(NewTimeline({3, 5, 6, 7}), 3, 0);
+    instance->SetTimelinePositionPrevious(3);
+    EXPECT_EQ(Step(), "");
+    instance->SetTimelinePosition(7);
+    EXPECT_EQ(Step(), "3 5 6 ");
+    instance->SetTimelinePosition(2);
+    EXPECT_EQ(Step(), "");
+    instance->SetTimelineSpeed(1);
+    atMoment = [=] { instance->SetTimelinePosition(6); }; // from within a moment: the speed is not added
+    instance->SetTimelinePosition(3);
+    EXPECT_EQ(Step(), "3 ");
+    EXPECT_EQ(instance->motionState->timeline_position, 6);
+}
+
+TEST_F(Timelines, MayBeDeletedByTheirOwnMoments) {
+    const int timeline = NewTimeline({0, 1, 2});
+    const int next = NewTimeline({1, 9});
+    CInstance* instance = Start(timeline, 0, 3, true);
+    atMoment = [&] {
+        atMoment = nullptr;
+        EXPECT_EQ(Call(Timeline_Builtins(), "timeline_delete", nullptr, {double(timeline)}), 1);
+    };
+    EXPECT_EQ(Step(), "0 9 ") << "the later timeline has taken its number";
+    EXPECT_STREQ(TimeLine_GetName(timeline), "__newtimeline1");
+    EXPECT_STREQ(TimeLine_GetName(next), "<undefined>");
+    EXPECT_EQ(instance->motionState->timeline_position, 3);
+    RoomChangeRequest = 0;
+    EXPECT_EQ(Step(), "");
+}
+
+TEST_F(Timelines, AreBuiltByGameCode) {
+    const auto call = [](const char* function, std::initializer_list<double> numbers) {
+        return Call(Timeline_Builtins(), function, nullptr, numbers);
+    };
+    const double timeline = call("timeline_add", {});
+    EXPECT_EQ(call("timeline_max_moment", {timeline}), 0);
+    EXPECT_EQ(call("timeline_max_moment", {9}), -1);
+    EXPECT_EQ(call("timeline_size", {9}), -1);
+    for (double step : {10, 0, 5, 5})
+        call("timeline_moment_add_script", {timeline, step, step + 100});
+    EXPECT_EQ(call("timeline_size", {timeline}), 3);
+    EXPECT_EQ(call("timeline_max_moment", {timeline}), 10);
+    call("timeline_moment_clear", {timeline, 10});
+    call("timeline_moment_clear", {timeline, 7});
+    EXPECT_EQ(call("timeline_max_moment", {timeline}), 5);
+    EXPECT_EQ(TimeLine_Get(0)->GetMoment(1)->script, 105);
+    EXPECT_EQ(ErrorOf([=] { call("timeline_delete", {9}); }), "Trying to delete non-existing timeline.");
+}
+
+} // namespace
