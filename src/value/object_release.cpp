@@ -3,7 +3,7 @@
 #include <cstring>
 #include <utility>
 
-#include "value/collector.h"
+#include "value/collector_state.h"
 #include "value/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
@@ -118,6 +118,13 @@ void WZObjectBase::Dispose(WZObjectBase* object, bool keepSmallMap) {
         object->flags |= OBJECT_DISPOSED;
         ScopedValue result;
         Call_ScriptFunctionValue(object, result, function, 0, nullptr);
+        return;
+    }
+    if (Collector.running && (object->flags & OBJECT_REFERENCED)) {
+        // The running cycle may have the object on its list. To let a later one free it takes less than to
+        // search the list each time.
+        if (object->flags & OBJECT_ROOTED) GCObjectContainer_Remove(object);
+        object->DetachWeakRefs();
         return;
     }
     GC_ForgetObject(object);

@@ -56,7 +56,7 @@ void GCObjectTable::Forget(int generation, int slot) {
     if (!(notes[slot] & RememberedBy(generation))) return;
     notes[slot] &= ~RememberedBy(generation);
     std::vector<int>& slots = remembered[generation];
-    *std::find(slots.begin(), slots.end(), slot) = slots.back();
+    *std::find(slots.rbegin(), slots.rend(), slot) = slots.back(); // mostly a young object, at the end
     slots.pop_back();
 }
 

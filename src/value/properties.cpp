@@ -30,6 +30,10 @@ template<class Handler> Handler FindHandler(WZObjectBase* object, Handler WZObje
     return nullptr;
 }
 
+RValue* FindOwnCell(WZObjectBase* object, const char* name) {
+    return object->Variables() ? object->FindVar(Code_Variable_FindAlloc(name)) : nullptr;
+}
+
 RValue GetOwn(WZObjectBase* object, const char* name) {
     RValue own = RValue::Unset();
     if (GetPropertyHandler get = FindHandler(object, &WZObjectBase::getOwnProperty)) get(object, own, name);
@@ -130,7 +134,7 @@ void Accessor_CallSetter(WZObjectBase* self, const RValue& value, const RValue& 
 // --- reading ---
 
 void JS_GetOwnProperty(WZObjectBase* object, RValue& out, const char* name) {
-    const RValue* cell = object->Variables() ? object->FindVar(Code_Variable_FindAlloc(name)) : nullptr;
+    const RValue* cell = FindOwnCell(object, name);
     out = cell ? *cell : RValue::Unset();
 }
 
@@ -160,8 +164,7 @@ bool JS_GetArrayElement(const RValue& value, const RValue& key, RValue& out) {
         return true;
     }
     ScopedValue name;
-    if (JS_ToString(name, key) == JS_DONE)
-        found = value.object->FindVar(Code_Variable_Lookup(RValue_GetText(name)));
+    if (JS_ToString(name, key) == JS_DONE) found = FindOwnCell(value.object, RValue_GetText(name));
     if (found) RValue_CopyConstruct(out, *found);
     return found != nullptr;
 }
@@ -253,7 +256,7 @@ bool JS_DeleteProperty(WZObjectBase* object, const char* name, bool strict) {
         if (element) RValue_Release(*element);
         return element != nullptr;
     }
-    RValue* cell = object->FindVar(Code_Variable_FindAlloc(name));
+    RValue* cell = FindOwnCell(object, name);
     if (!cell || RValue_GetKind(*cell) == VALUE_UNSET) return true;
     if (!(cell->flags & PROPERTY_CONFIGURABLE)) {
         if (strict) Error_Raise("Trying to delete a non-configurable variable in a strict mode script.");

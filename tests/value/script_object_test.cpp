@@ -1,6 +1,7 @@
 #include "object_world.h"
 
 #include <string>
+#include <vector>
 
 #include "script/errors.h"
 #include "value/arguments.h"
@@ -140,20 +141,29 @@ TEST_F(ScriptObject, SlotsGrowWithWhatIsStoredInThem) {
     EXPECT_EQ(object->FindVarByName("name")->real, 1);
 }
 
-TEST_F(ScriptObject, DeletedObjectsLeaveNothingBehind) {
-    auto* box = new Box;
-    GCObjectContainer_Add(box);
-    GlobalObject->AddObject("box", box, PROPERTY_NORMAL);
+TEST_F(ScriptObject, ReleasedObjectsLeaveNothingBehind) {
     auto* reference = new CWeakRef;
     GlobalObject->AddObject("reference", reference, PROPERTY_NORMAL);
-    reference->SetTarget(box);
-    box->AddWeakRef(reference);
+    std::vector<Box*> boxes(100);
+    for (Box*& box : boxes) {
+        box = new Box;
+        Watch(box);
+        GCObjectContainer_Add(box);
+    }
+    reference->SetTarget(boxes[0]);
+    boxes[0]->AddWeakRef(reference);
     GC_SetTargetFrameTime(0);
-    GC_CollectGenerations(-1); // a cycle that may still have it on its list
-    Clear(GlobalObject, "box");
-    delete box;
+    GC_CollectGenerations(-1); // stops in the middle of them
+    ASSERT_EQ(GC_GetStatistics().frame, 0);
+    for (Box* box : boxes) {
+        if (box == boxes[0] || box == boxes[99])
+            delete box;
+        else
+            WZObjectBase::Dispose(box, false);
+    }
     EXPECT_EQ(reference->target, nullptr);
     CollectAll();
+    EXPECT_EQ(Deaths(), 100);
 }
 
 } // namespace
