@@ -4,6 +4,7 @@
 #include "runner/variable_tables.h"
 
 #include "object/builtin_variables.h"
+#include "room/builtin_tables.h"
 #include "runner/game_variables.h"
 
 void Variable_RegisterBuiltIns() {
@@ -11,6 +12,7 @@ void Variable_RegisterBuiltIns() {
         Instance_Variables(),
         GameState_Variables(),
         Game_Variables(),
+        Room_Variables(),
     };
     Variable_BuiltIn_Init(tables);
 }
