@@ -88,7 +88,7 @@ void CreateAndDestroy(benchmark::State& state) {
     }
     state.SetItemsProcessed(state.iterations() * COUNT);
 }
-BENCHMARK(CreateAndDestroy)->Arg(0)->Arg(100000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(CreateAndDestroy)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
 void ReadVariable(benchmark::State& state, const char* name) {
     World world(1);

@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "object/upcalls.h"
 #include "object/variable_order.h"
 #include "script/upcalls.h"
 #include "value/conversions.h"
@@ -16,8 +15,6 @@
 int BuiltIn_InstanceVarCount = 0;
 
 namespace {
-
-constexpr int MOST_VARIABLES = 500;
 
 struct BuiltInVariable {
     std::string name;
@@ -41,10 +38,6 @@ bool IsMissing(const BuiltInVariable& variable) {
 
 void Register(const std::vector<VariableName>& names, const RowsByName& rows) {
     for (const VariableName& variable : names) {
-        if (Variable_BuiltIn_Count() == MOST_VARIABLES) {
-            Runner_ShowMessage("INTERNAL ERROR: Adding too many variables");
-            return;
-        }
         const auto row = rows.find(variable.name);
         const bool known = row != rows.end();
         Variables.push_back({variable.name, known ? row->second->getter : nullptr,
@@ -64,7 +57,6 @@ void Variable_BuiltIn_Init(std::span<const BuiltinVariableTable> tables) {
         for (const BuiltinVariableRow& row : table)
             rows.emplace(row.name, &row);
 
-    Variables.reserve(MOST_VARIABLES); // the names must not move
     const VariableOrder order = Variable_Order();
     Register(order.ofInstances, rows);
     BuiltIn_InstanceVarCount = Variable_BuiltIn_Count();

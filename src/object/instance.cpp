@@ -246,10 +246,8 @@ void CInstance::CopyLooks(const CInstance& source) {
     sequencePositionPrevious = source.sequencePositionPrevious;
     sequenceDirection = source.sequenceDirection;
     depth = source.depth;
-    if (source.skeleton) {
-        DropSkeleton();
-        skeleton = Skeleton_CopyInstance(source.skeleton);
-    }
+    DropSkeleton();
+    if (source.skeleton) skeleton = Skeleton_CopyInstance(source.skeleton);
 }
 
 void CInstance::CopyPlace(const CInstance& source) {

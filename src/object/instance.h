@@ -162,7 +162,7 @@ class CInstance : public WZObjectBase {
     void Activate();
     void Deactivate();
     void SetDeactivated(bool on); // without telling ActivationChangeList
-    void Unlink();                // takes it off every list but the room's own
+    void Unlink();                // takes it off every list
     void AddToIdMap();
     void RemoveFromIdMap();
 

@@ -182,6 +182,8 @@ class CInstanceIterator {
 
     bool FindInStage(); // from the position at hand
     void EnterNextStage();
+    bool BelongsToStage(const CInstance& candidate) const;
+    CInstance* Following() const;
 
     const int32_t target;
     const bool includeDeactivated;

@@ -54,28 +54,34 @@ WZObjectBase* CInstanceIterator::Current() {
 }
 
 bool CInstanceIterator::FindInStage() {
-    switch (stage) {
-    case LISTED:
-        return node;
-    case CHANGED:
-        while (instance && (instance->object_index != target || IsListed(*instance, *object)))
-            instance = ChangedObjectList.Next(instance);
-        break;
-    case ACTIVATED: // awake again, but not back in the object's lists
-        while (instance &&
-               (instance->object_index != target || !instance->Has(INSTANCE_IN_DEACTIVATED_LIST) ||
-                ChangedObjectList.Contains(instance)))
-            instance = ActivationChangeList.Next(instance);
-        break;
-    case DEACTIVATED:
-        while (instance && !Instance_IsOfTarget(*instance, target))
-            instance = RoomInstanceList::Next(instance);
-        break;
-    case SINGLE:
-    case ALL:
-        break;
-    }
+    if (stage == LISTED) return node;
+    while (instance && !BelongsToStage(*instance))
+        instance = Following();
     return instance;
+}
+
+// Each instance is met once, though it may be in several lists.
+bool CInstanceIterator::BelongsToStage(const CInstance& candidate) const {
+    if (stage == ALL) return true;
+    const bool isOwn = candidate.object_index == target;
+    const bool isChanged = isOwn && ChangedObjectList.Contains(&candidate);
+    if (stage == CHANGED) return isChanged && !IsListed(candidate, *object);
+    // Awake again, but not back in the object's lists.
+    const bool isWaking = isOwn && !isChanged && candidate.Has(INSTANCE_IN_DEACTIVATED_LIST) &&
+                          ActivationChangeList.Contains(&candidate);
+    if (stage == ACTIVATED) return isWaking;
+    return !isChanged && !isWaking && Instance_IsOfTarget(candidate, target);
+}
+
+CInstance* CInstanceIterator::Following() const {
+    switch (stage) {
+    case CHANGED:
+        return ChangedObjectList.Next(instance);
+    case ACTIVATED:
+        return ActivationChangeList.Next(instance);
+    default:
+        return RoomInstanceList::Next(instance);
+    }
 }
 
 void CInstanceIterator::EnterNextStage() {
@@ -87,24 +93,12 @@ void CInstanceIterator::EnterNextStage() {
 }
 
 void CInstanceIterator::Next() {
-    switch (stage) {
-    case SINGLE:
+    if (stage == SINGLE)
         single = nullptr;
-        break;
-    case LISTED:
-        if (node) node = node->next;
-        break;
-    case CHANGED:
-        if (instance) instance = ChangedObjectList.Next(instance);
-        break;
-    case ACTIVATED:
-        if (instance) instance = ActivationChangeList.Next(instance);
-        break;
-    case ALL:
-    case DEACTIVATED:
-        if (instance) instance = RoomInstanceList::Next(instance);
-        break;
-    }
+    else if (stage == LISTED)
+        node = node ? node->next : nullptr;
+    else if (instance)
+        instance = Following();
 }
 
 // --- what the interpreter and the variables ask ------------------------------------------------------------

@@ -50,4 +50,3 @@ extern int ManagedDrawCounter; // above 0 while a session draws: what it manages
 extern int RoomChangeRequest; // -1 for none, see room/room_changes.h
 bool Run_IsRollbackManaged(); // a session decides when managed instances are destroyed
 int64_t Run_GetCurrentFrame();
-void Runner_ShowMessage(const char* text);

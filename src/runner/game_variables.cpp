@@ -5,6 +5,8 @@
 #include "core/consoles.h"
 #include "host/process.h"
 #include "runner/game_header.h"
+#include "text/fonts.h"
+#include "value/arguments.h"
 
 namespace {
 
@@ -38,6 +40,15 @@ bool GetProgramDirectory(CInstance*, int, RValue& result) {
     return true;
 }
 
+bool GetFontPageSize(CInstance*, int, RValue& result) {
+    result = RValue::Real(font_texture_page_size);
+    return true;
+}
+bool SetFontPageSize(CInstance*, int, const RValue& value) {
+    font_texture_page_size = Arg_GetInt32(&value, 0);
+    return true;
+}
+
 constexpr BuiltinVariableRow ROWS[] = {
     {"debug_mode", GetDebugMode},
     {"game_id", GetGameId},
@@ -45,6 +56,7 @@ constexpr BuiltinVariableRow ROWS[] = {
     {"game_project_name", GetProjectName},
     {"working_directory", GetWorkingDirectory},
     {"program_directory", GetProgramDirectory},
+    {"font_texture_page_size", GetFontPageSize, SetFontPageSize},
 };
 
 } // namespace
