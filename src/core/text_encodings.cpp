@@ -5,6 +5,7 @@
 #include <new>
 #include <string>
 
+#include "core/game_format.h"
 #include "host/process.h"
 
 namespace {
@@ -64,6 +65,21 @@ int32_t UTF8_Length(const char* text) {
     for (; *text; ++length)
         UTF8_Decode(text);
     return length;
+}
+
+int32_t Str_LengthChars(char* text) {
+    if (!text) return 0;
+    if (LayersEnabled) return UTF8_Length(text);
+    char* out = text;
+    for (const char* in = text; *in; ++in) {
+        const bool escaped = *in == '#' && in != text && in[-1] == '\\';
+        if (escaped)
+            out[-1] = '#';
+        else
+            *out++ = *in == '#' ? '\n' : *in;
+    }
+    *out = 0;
+    return UTF8_Length(text);
 }
 
 int32_t UTF8_CompareNoCase(const char* left, const char* right) {

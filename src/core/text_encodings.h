@@ -20,6 +20,9 @@ inline int32_t UTF8_Decode(const char*& cursor) {
 // Writes 1 to 4 bytes and moves the cursor past them.
 void UTF8_Encode(char*& cursor, int32_t codePoint);
 int32_t UTF8_Length(const char* text); // in code points
+// The length of a text that is about to be shown. In games without layers "#" begins a new line there, and
+// "\#" is a plain "#": the text is changed accordingly. Null is fine.
+int32_t Str_LengthChars(char* text);
 
 // 0 when the texts are equal but for the case of ASCII letters.
 int32_t UTF8_CompareNoCase(const char* left, const char* right);

@@ -5,6 +5,7 @@
 #include "core/consoles.h"
 #include "graphics/upcalls.h"
 #include "script/upcalls.h"
+#include "text/upcalls.h"
 #include "vm/upcalls.h"
 
 bool Debug_IsConnected() { return false; }
@@ -29,3 +30,5 @@ void DebugOverlay_StartFrame() {}
 void DebugOverlay_Draw() {}
 void DebugOverlay_Hook() {}
 TextureD3D* DebugOverlay_FontTexture() { return nullptr; }
+void DebugOverlay_BeginSection(uint32_t, const char*) {}
+void DebugOverlay_EndSection() {}

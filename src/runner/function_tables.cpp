@@ -8,6 +8,7 @@
 #include "object/builtin_tables.h"
 #include "script/builtin_tables.h"
 #include "sprite/builtin_tables.h"
+#include "text/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
@@ -15,6 +16,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Matrix_Builtins(),    Light_Builtins(),         DsTable_Builtins(),    DsList_Builtins(),
         DsMap_Builtins(),     Buffer_Builtins(),        Texture_Builtins(),    Surface_Builtins(),
         Draw_Builtins(),      SpriteDrawing_Builtins(), Background_Builtins(), Instance_Builtins(),
-        Object_Builtins(),    Event_Builtins(),         Timeline_Builtins(),
+        Object_Builtins(),    Event_Builtins(),         Timeline_Builtins(),   Font_Builtins(),
+        Text_Builtins(),
     };
 }

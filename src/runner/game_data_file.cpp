@@ -21,6 +21,7 @@
 #include "script/variables.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
+#include "text/fonts.h"
 #include "value/collector.h"
 #include "value/object_release.h"
 
@@ -82,7 +83,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"AUDO", nullptr, nullptr, "sound data"},
     {"SPRT", nullptr, Sprite_Load, ""},
     {"BGND", nullptr, Background_Load, ""},
-    {"FONT", nullptr, nullptr, "fonts"},
+    {"FONT", nullptr, Font_Load, ""},
     {"TAGS", nullptr, nullptr, "asset tags"},
     {"PATH", nullptr, nullptr, "paths"},
     {"TMLN", nullptr, TimeLine_Load, ""},
@@ -190,7 +191,7 @@ class LoadingGeneration {
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
     Script_Init,     TexturePages_Init, TextureGroup_Init, Sprite_Init,
-    Background_Init, Object_Init,       TimeLine_Init,
+    Background_Init, Font_Init,         Object_Init,       TimeLine_Init,
 };
 
 void CreateGlobalObject() {

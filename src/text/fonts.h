@@ -36,6 +36,12 @@ struct FontGlyph {
     int32_t cell = -1; // of the cache
 };
 
+// Letters that are the frames of a sprite.
+struct SpriteFontStyle {
+    bool proportional = false; // each as wide as what is seen of it, else all as the sprite
+    int32_t separation = 0;    // between them
+};
+
 // Drawn in place of characters that a font lacks, if the font has at least this one: a white box.
 constexpr char32_t MISSING_GLYPH = 0x25AF;
 
@@ -72,8 +78,7 @@ class CFontZV : public EngineObject {
     void LoadFromChunk(ByteReader record, const ByteReader& file);
     void LoadBuiltin();      // the program's own font
     void LoadDebugLetters(); // the same for games without layers
-    bool LoadSprite(int32_t spriteIndex, const std::vector<char32_t>& characters, bool proportional,
-                    int32_t separation);
+    bool LoadSprite(int32_t spriteIndex, std::vector<char32_t> characters, const SpriteFontStyle& style);
     bool LoadFace(); // the font file that is named like the face, with the size and range set before
 
     // --- glyphs ---
@@ -103,6 +108,11 @@ class CFontZV : public EngineObject {
                                    float angle, const std::array<uint32_t, 4>& colours, float alpha);
 
   private:
+    FontGlyph ReadGlyph(ByteReader record, const ByteReader& file);
+    void FinishGlyphs(); // sorts them; the highest one gives the line height
+    void SetOwnTexture(int texture);
+    void AddKerning(FontGlyph& glyph, const std::vector<char32_t>& before);
+
     std::vector<FontGlyph> glyphs;  // sorted by character
     std::vector<KerningPair> pairs; // each glyph's together, sorted by character
     OwnedPageEntry ownedPage;       // of the program's own fonts, with a texture of their own
@@ -129,12 +139,7 @@ struct FontFileStyle {
 };
 int32_t Font_Add(const char* fileName, const FontFileStyle& style);
 
-// The characters that the frames of a sprite show, in the order of the frames. Proportional letters are as
-// wide as what is seen of them, others as the sprite.
-struct SpriteFontStyle {
-    bool proportional = false;
-    int32_t separation = 0;
-};
+// From the first character on, one for each frame of the sprite, or just the characters given.
 int32_t Font_AddSprite(int32_t sprite, int32_t firstCharacter, const SpriteFontStyle& style);
 int32_t Font_AddSpriteExt(int32_t sprite, const char* characters, const SpriteFontStyle& style);
 // In the place of another font, which stays when this fails.

@@ -2,6 +2,7 @@
 // them and end in a zero each.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
@@ -18,9 +19,10 @@ struct TextLine {
 
 class TStringList {
   public:
-    std::vector<char32_t> characters;
     std::vector<TextLine> lines;
+    std::vector<char32_t> characters; // whoever takes the text apart writes the zeros
 
+    void SetText(const char* text); // with a zero behind it, and no lines yet
     void Clear() {
         lines.clear();
         characters.clear();

@@ -1,0 +1,226 @@
+#include <array>
+
+#include "core/text_encodings.h"
+#include "graphics/texture_objects.h"
+#include "graphics/textures.h"
+#include "sprite/sprites.h"
+#include "text/builtin_tables.h"
+#include "text/fonts.h"
+#include "value/arguments.h"
+#include "value/properties.h"
+#include "value/ref_array.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+namespace {
+
+const CFontZV* FontFrom(const RValue* args) { return Font_Get(Arg_GetInt32(args, 0)); }
+
+// --- what a font is ----------------------------------------------------------------------------------------
+
+void font_exists(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(FontFrom(args) != nullptr);
+}
+void font_get_name(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::String(Font_GetName(Arg_GetInt32(args, 0)));
+}
+void font_get_fontname(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CFontZV* font = FontFrom(args);
+    result = RValue::String(font ? font->faceName.c_str() : "");
+}
+template<auto CFontZV::*Field, int WithoutFont>
+void GetField(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CFontZV* font = FontFrom(args);
+    result = RValue::Real(font ? font->*Field : WithoutFont);
+}
+
+// --- adding, replacing and deleting ------------------------------------------------------------------------
+
+void font_add_enable_aa(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    FontAntialiasing = Arg_GetBool(args, 0);
+}
+void font_add_get_enable_aa(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Real(FontAntialiasing);
+}
+
+void font_add(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const FontFileStyle style{.size = Arg_GetFloat(args, 1),
+                              .bold = Arg_GetBool(args, 2),
+                              .italic = Arg_GetBool(args, 3),
+                              .first = Arg_GetInt32(args, 4),
+                              .last = Arg_GetInt32(args, 5)};
+    result = RValue::Real(Font_Add(Arg_GetString(args, 0), style));
+}
+
+SpriteFontStyle StyleFrom(const RValue* args, int first) {
+    return {.proportional = Arg_GetBool(args, first), .separation = Arg_GetInt32(args, first + 1)};
+}
+
+bool HasSprite(const RValue* args, int index, const char* complaint) {
+    if (Sprite_Exists(Arg_GetInt32(args, index))) return true;
+    Error_Raise("%s", complaint);
+    return false;
+}
+constexpr char NOTHING_TO_ADD[] = "Trying to create font from non-existing sprite.";
+
+void font_add_sprite(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(-1);
+    if (HasSprite(args, 0, NOTHING_TO_ADD))
+        result =
+            RValue::Real(Font_AddSprite(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1), StyleFrom(args, 2)));
+}
+void font_add_sprite_ext(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(-1);
+    if (HasSprite(args, 0, NOTHING_TO_ADD))
+        result = RValue::Real(
+            Font_AddSpriteExt(Arg_GetInt32(args, 0), Arg_GetString(args, 1), StyleFrom(args, 2)));
+}
+
+// A place that has lost its font may be filled again, once the error was dealt with.
+bool CanReplace(const RValue* args) {
+    if (!FontFrom(args)) Error_Raise("Trying to replace non-existing font.");
+    return HasSprite(args, 1, "Trying to replace font from non-existing sprite.");
+}
+
+void font_replace_sprite(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(0);
+    if (CanReplace(args))
+        result = RValue::Real(Font_ReplaceSprite(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1),
+                                                 Arg_GetInt32(args, 2), StyleFrom(args, 3)));
+}
+void font_replace_sprite_ext(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(0);
+    if (CanReplace(args))
+        result = RValue::Real(Font_ReplaceSpriteExt(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1),
+                                                    Arg_GetString(args, 2), StyleFrom(args, 3)));
+}
+
+void font_delete(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(Font_Delete(Arg_GetInt32(args, 0)));
+    if (result.real == 0) Error_Raise("Trying to delete non-existing font.");
+}
+
+// --- glyphs and textures -----------------------------------------------------------------------------------
+
+// The cache of a font file has the size that font_texture_page_size gives it.
+void font_set_cache_size(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Real(0); }
+
+// Null after a runtime error.
+CFontZV* FontWithTexture(const RValue* args) {
+    CFontZV* font = Font_Get(Arg_GetInt32(args, 0));
+    if (!font) Error_Raise("trying to get texture from non-existing font");
+    return font;
+}
+
+void AddPosition(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
+    out->AddInt("x", glyph.x + (font.page ? font.page->x : 0), PROPERTY_NORMAL);
+    out->AddInt("y", glyph.y + (font.page ? font.page->y : 0), PROPERTY_NORMAL);
+}
+
+void font_cache_glyph(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    CFontZV* font = FontWithTexture(args);
+    if (!font) return;
+    const auto character = static_cast<char32_t>(Arg_GetInt32(args, 1));
+    const FontGlyph* glyph = font->GetGlyph(character);
+    if (!glyph || glyph->character != character) return;
+    JS_NewPlainObject(result);
+    AddPosition(result.object, *font, *glyph);
+}
+
+void font_get_texture(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    if (const CFontZV* font = FontWithTexture(args))
+        result = RValue::Ptr(reinterpret_cast<void*>(static_cast<intptr_t>(font->GetTexture())));
+}
+
+void font_get_uvs(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CFontZV* font = FontWithTexture(args);
+    if (!font) return;
+    std::array<double, 4> uvs = {0, 0, 1, 1};
+    const TPageEntry* page = font->page;
+    if (const TextureD3D* texture = page ? GR_Texture_GetTexture(page->texture) : nullptr) {
+        const double width = texture->width, height = texture->height;
+        uvs = {page->x / width, page->y / height, (page->x + page->targetWidth) / width,
+               (page->y + page->targetHeight) / height};
+    }
+    Array_CreateFromReals(result, int(uvs.size()), uvs.data());
+}
+
+// --- everything about a font -------------------------------------------------------------------------------
+
+void AddKerning(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
+    std::vector<double> numbers;
+    for (uint32_t i = 0; i < glyph.pairCount; ++i) {
+        const KerningPair& pair = font.Pairs(glyph)[i];
+        numbers.insert(numbers.end(), {double(pair.before), double(pair.amount)});
+    }
+    ScopedValue kerning;
+    Array_CreateFromReals(kerning, int(numbers.size()), numbers.data());
+    out->Add("kerning", kerning, PROPERTY_NORMAL);
+}
+
+void DescribeGlyph(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
+    if (font.sprite >= 0) return out->AddInt("char", glyph.frame, PROPERTY_NORMAL);
+    out->AddInt("char", static_cast<int>(glyph.character), PROPERTY_NORMAL);
+    AddPosition(out, font, glyph);
+    out->AddInt("w", glyph.width, PROPERTY_NORMAL);
+    out->AddInt("h", glyph.height, PROPERTY_NORMAL);
+    out->AddInt("shift", glyph.shift, PROPERTY_NORMAL);
+    out->AddInt("offset", glyph.offset, PROPERTY_NORMAL);
+    if (glyph.pairCount) AddKerning(out, font, glyph);
+}
+
+void font_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CFontZV* font = FontFrom(args);
+    if (!font) return;
+    JS_NewPlainObject(result);
+    WZObjectBase* out = result.object;
+    out->AddInt("ascenderOffset", font->ascenderOffset, PROPERTY_NORMAL);
+    out->AddInt("ascender", font->ascender, PROPERTY_NORMAL);
+    out->AddReal("size", font->size, PROPERTY_NORMAL);
+    out->AddInt("spriteIndex", font->sprite, PROPERTY_NORMAL);
+    out->AddInt("texture", font->GetTextureId(), PROPERTY_NORMAL);
+    out->AddString("name", font->faceName.c_str(), PROPERTY_NORMAL);
+    out->AddBool("bold", font->bold, PROPERTY_NORMAL);
+    out->AddBool("italic", font->italic, PROPERTY_NORMAL);
+
+    ScopedValue glyphs;
+    JS_NewPlainObject(glyphs);
+    for (const FontGlyph& glyph : font->Glyphs()) {
+        char name[5] = "";
+        char* end = name;
+        UTF8_Encode(end, static_cast<int32_t>(glyph.character));
+        ScopedValue described;
+        JS_NewPlainObject(described);
+        DescribeGlyph(described.object, *font, glyph);
+        glyphs.object->AddObject(name, described.object, PROPERTY_NORMAL);
+    }
+    out->AddObject("glyphs", glyphs.object, PROPERTY_NORMAL);
+}
+
+constexpr BuiltinRow TABLE[] = {
+    {"font_exists", font_exists, 1},
+    {"font_get_name", font_get_name, 1},
+    {"font_get_fontname", font_get_fontname, 1},
+    {"font_get_size", GetField<&CFontZV::size, 0>, 1},
+    {"font_get_bold", GetField<&CFontZV::bold, 0>, 1},
+    {"font_get_italic", GetField<&CFontZV::italic, 0>, 1},
+    {"font_get_first", GetField<&CFontZV::first, -1>, 1},
+    {"font_get_last", GetField<&CFontZV::last, -1>, 1},
+    {"font_add_enable_aa", font_add_enable_aa, 1},
+    {"font_add_get_enable_aa", font_add_get_enable_aa, 0},
+    {"font_add", font_add, 6},
+    {"font_add_sprite", font_add_sprite, 4},
+    {"font_add_sprite_ext", font_add_sprite_ext, 4},
+    {"font_replace_sprite", font_replace_sprite, 5},
+    {"font_replace_sprite_ext", font_replace_sprite_ext, 5},
+    {"font_delete", font_delete, 1},
+    {"font_set_cache_size", font_set_cache_size, 2},
+    {"font_cache_glyph", font_cache_glyph, 2},
+    {"font_get_texture", font_get_texture, 1},
+    {"font_get_uvs", font_get_uvs, 2},
+    {"font_get_info", font_get_info, 1},
+};
+
+} // namespace
+
+BuiltinTable Font_Builtins() { return TABLE; }
