@@ -138,11 +138,11 @@ Sample Spark(float x, float y) {
 
 Sample Explosion(float x, float y) {
     float radius = std::hypot(x, y), angle = std::atan2(y, x);
-    float lumps = Noise(2.2f * x + 5, 2.2f * y + 9);
-    float edge = 0.55f + 0.4f * Noise(1.6f * std::cos(angle) + 3, 1.6f * std::sin(angle) + 3);
+    float lumps = Noise(3 * x + 2.5f, 3 * y + 4.5f);
+    float edge = 0.6f + 0.5f * Noise(1.6f * std::cos(angle) + 3, 1.6f * std::sin(angle) + 3);
     float burst = Step(edge, edge * 0.35f, radius);
-    float heat = lumps + 0.4f * Bell(radius, 0.35f);
-    return {burst * (0.3f + 1.1f * heat), 0.55f + 0.6f * heat};
+    float heat = lumps + 0.35f * Bell(radius, 0.25f);
+    return {burst * (0.2f + heat), 0.3f + 0.9f * heat};
 }
 
 Sample Cloud(float x, float y) {
