@@ -45,7 +45,6 @@ struct World {
         Variable_RegisterBuiltIns();
         GlobalObject = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
         static LinkedEvent event{"event", reinterpret_cast<void (*)()>(CountEvent), nullptr};
         LinkRecord.events = &event;
         LinkRecord.codeEntryCount = 1;

@@ -24,7 +24,6 @@ struct World {
         GC_SetBirthGeneration(GC_OLDEST_GENERATION);
         GlobalObject = GlobalScope = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
         GC_SetBirthGeneration(0);
         GC_StartThread();
     }

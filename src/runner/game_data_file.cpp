@@ -200,10 +200,7 @@ void CreateGlobalObject() {
     GlobalScope = GlobalObject;
     ObjectContainer = new GCObjectContainer();
     GlobalObject->AddObject("ObjectContainer", ObjectContainer, 0);
-    if (GC_On) {
-        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
-        GC_StartThread();
-    }
+    if (GC_On) GC_StartThread();
 }
 
 bool ReadChunk(const Chunk& chunk, const ByteReader& file) {

@@ -89,6 +89,10 @@ void BeginCycle(int boundary) {
     Collector.marked = 0;
     Collector.bitmap.assign(Collector.table.Slots() / 32 + 1, 0);
     generation.traversalTime = 0;
+    // Everything alive hangs on the global object. Mostly it is too old to be looked at, and what hangs on it
+    // is remembered.
+    if (GlobalObject && Collector.table.GenerationOf(GlobalObject->tableSlot) <= boundary)
+        Collector.roots.push_back(GlobalObject);
     for (int slot : Collector.table.Remembered(boundary))
         Collector.roots.push_back(Collector.table[slot]);
 }

@@ -59,8 +59,6 @@ extern bool GC_On;
 // Objects that are made while the game loads are born old.
 void GC_SetBirthGeneration(int generation);
 int GC_GetCurrentGeneration();
-// Makes an object a root of the cycles that end at this generation.
-void GCGeneration_Add(int generation, WZObjectBase* object);
 
 // One step: -1 goes on with the running cycle, or begins the next one, within the frame's budget. A
 // generation runs a whole cycle up to it.

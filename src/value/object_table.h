@@ -5,7 +5,7 @@
 // A cycle looks at the generations up to its boundary and takes everything older for alive, so it needs to
 // know what older objects refer to: the remembered sets. For a reference from a container of generation c to
 // a value of a younger generation v, the value is remembered by v, and the container by every generation
-// between the two. The roots of a cycle are what its boundary remembers.
+// between the two. What its boundary remembers are the roots of a cycle.
 #pragma once
 
 #include <cstdint>

@@ -33,10 +33,6 @@ void GC_ForgetObject(WZObjectBase* object) {
     if (object->tableSlot >= 0) Collector.table.Remove(std::exchange(object->tableSlot, -1));
 }
 
-void GCGeneration_Add(int generation, WZObjectBase* object) {
-    Collector.table.Remember(generation, object->tableSlot);
-}
-
 void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
     if (!container || !value) return;
     if (!(value->flags & OBJECT_REFERENCED)) value->flags |= OBJECT_REFERENCED; // most have it

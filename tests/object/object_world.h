@@ -38,7 +38,6 @@ class ObjectWorld : public testing::Test {
         Code_Variable_Init();
         GlobalObject = GlobalScope = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
         LayersEnabled = false;
         CurrentInstances = &room;
         LastInstanceID = FIRST_INSTANCE_ID;

@@ -21,7 +21,6 @@ class ObjectWorld : public testing::Test {
         GC_SetBirthGeneration(GC_OLDEST_GENERATION);
         GlobalObject = GlobalScope = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        GCGeneration_Add(GC_OLDEST_GENERATION, GlobalObject);
         GC_SetBirthGeneration(0);
         GC_StartThread();
         GC_SetGameRunning(true);
