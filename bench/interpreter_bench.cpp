@@ -1,5 +1,5 @@
-// The interpreter and Lua 5.4 at the same work, in one process: what decides how much a game can do in a frame.
-// The programs are written as each language's compiler gets them from everyday code.
+// The interpreter and Lua 5.4 at the same work, in one process: what decides how much a game can do in a
+// frame. The programs are written as each language's compiler gets them from everyday code.
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
@@ -277,7 +277,8 @@ class RatioReporter : public benchmark::ConsoleReporter {
         std::printf("\n%-32s %9s %9s %6s\n", "best times in ms", "here", "Lua", "ratio");
         for (const Work& work : WORKS) {
             const double ours = best[work.name], theirs = best[std::string(work.name) + " - Lua"];
-            if (ours > 0 && theirs > 0) std::printf("%-32s %9.2f %9.2f %6.2f\n", work.name, ours, theirs, ours / theirs);
+            if (ours > 0 && theirs > 0)
+                std::printf("%-32s %9.2f %9.2f %6.2f\n", work.name, ours, theirs, ours / theirs);
         }
     }
 
@@ -300,10 +301,15 @@ int main(int argc, char** argv) {
             return 1;
         }
         const auto add = [](const std::string& name, double (*run)(size_t), size_t work) {
-            benchmark::RegisterBenchmark(name.c_str(), [run, work](benchmark::State& state) {
-                for (auto _ : state)
-                    benchmark::DoNotOptimize(run(work));
-            })->Unit(benchmark::kMillisecond)->MinTime(0.02)->Repetitions(20)->ReportAggregatesOnly(false);
+            benchmark::RegisterBenchmark(name.c_str(),
+                                         [run, work](benchmark::State& state) {
+                                             for (auto _ : state)
+                                                 benchmark::DoNotOptimize(run(work));
+                                         })
+                ->Unit(benchmark::kMillisecond)
+                ->MinTime(0.02)
+                ->Repetitions(20)
+                ->ReportAggregatesOnly(false);
         };
         add(WORKS[i].name, RunScript, i);
         add(std::string(WORKS[i].name) + " - Lua", RunLua, i);

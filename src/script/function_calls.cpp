@@ -156,8 +156,12 @@ class DeclaredArguments {
 void RunScript(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef& method, int argc,
                RValue* args) {
     CCode* code = method.script->code.get();
-    WZObjectBase* locals = Locals_Create(GameCode.maxLocalCount);
-    if (RValue_GetKind(method.scope) == VALUE_OBJECT) locals->SetPrototype(method.scope.object);
+    const bool isClosure = RValue_GetKind(method.scope) == VALUE_OBJECT;
+    const bool handsOutLocals = code->flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
+    // Any other function keeps its locals to itself and needs no struct for them.
+    WZObjectBase* locals =
+        isClosure || handsOutLocals ? Locals_Create(std::max(GameCode.maxLocalCount, 1)) : nullptr;
+    if (isClosure) locals->SetPrototype(method.scope.object);
     DeclaredArguments arguments(DeclaredLength(method), argc, args);
     if (code->flags & CODE_ARGUMENTS_OBJECT)
         JS_NewArgumentsObject(locals->GetOrAddVar(LOCALS_ARGUMENTS), RValue::Object(&method),
@@ -166,7 +170,7 @@ void RunScript(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptR
         ProfilerMark mark(PROFILER_CODE, code->index);
         VM_ExecCall(code, self, other, &result, locals, arguments.Count(), arguments.Values());
     }
-    if (!(code->flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS))) WZObjectBase::Dispose(locals, true);
+    if (locals && !handsOutLocals) WZObjectBase::Dispose(locals, true);
 }
 
 void RunBuiltin(CInstance* self, CInstance* other, RValue& result, const CScriptRef& method, int argc,

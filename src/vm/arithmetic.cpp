@@ -320,15 +320,13 @@ bool VM_Negate(uint32_t word, const RValue& operand, RValue& result) {
     } else if (type == VMTYPE_BOOL || (type == VMTYPE_VARIABLE && RValue_GetKind(operand) == VALUE_BOOL)) {
         result = RValue::Bool(true); // stays a bool, even though it holds -1 now
         result.real = -VM_ItemReal(operand);
-    } else if (type <= VMTYPE_STRING) {
+    } else {
         static constexpr VMOperatorStyle STYLE = {.name = "DoNeg", .parsesStrings = true};
         const VMOperand number = VM_ResolveOperand(STYLE, type, operand, true);
         const int64_t negated = static_cast<int64_t>(0 - static_cast<uint64_t>(number.whole));
         if (number.type == VMOperand::REAL) result = RValue::Real(-number.real);
         if (number.type == VMOperand::INT32) result = RValue::Int32(static_cast<int32_t>(negated));
         if (number.type == VMOperand::INT64) result = RValue::Int64(negated);
-    } else {
-        result = operand;
     }
     return true;
 }

@@ -261,6 +261,6 @@ bool VM_Not(uint32_t word, const RValue& operand, RValue& result) {
     const VMInstruction instruction{word};
     const int type = instruction.FirstType(), mode = instruction.Mode();
     if (mode == 1 || mode == 2) return ScriptNot(mode == 1, VM_ScriptOperand(type, operand), result);
-    result = type <= VMTYPE_STRING ? TypedNot(type, operand) : operand;
+    result = TypedNot(type, operand);
     return true;
 }

@@ -151,8 +151,9 @@ ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
 
 namespace {
 
-const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, const RValue& result) {
-    frame.record->Slot(step->a) = result;
+const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, ScopedValue& result) {
+    VM_CopyValue(frame.record->Slot(step->a), result);
+    static_cast<RValue&>(result) = RValue::Undefined();
     return step + 1;
 }
 
@@ -177,7 +178,8 @@ const VMStep* CallScript(VMExecFrame& frame, const VMStep* step, CScript* script
     callee.function = FunctionOfScript(*script, callee.locals, frame.traced);
     if (!callee.function) {
         ReleaseValues(arguments, count);
-        return FinishCall(frame, step, RValue::Undefined());
+        frame.record->Slot(step->a) = RValue::Undefined();
+        return step + 1;
     }
     callee.swapsPrototype = callee.entry->flags & CODE_CONSTRUCTOR;
     if (ProfilerEnabled) Profiler_Push(PROFILER_CODE, callee.entry->index);
@@ -271,7 +273,7 @@ const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
         Error_Raise("attempting to call invalid function with script index %d", step->extra);
     }
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    return FinishCall(frame, step, result.Take());
+    return FinishCall(frame, step, result);
 }
 
 const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
@@ -282,7 +284,7 @@ const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
     Extension_CallFunction(Object_AsCaller(record.self), Object_AsCaller(record.other),
                            step->extra - FIRST_EXTENSION_ID, count, arguments.Values(), result);
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    return FinishCall(frame, step, result.Take());
+    return FinishCall(frame, step, result);
 }
 
 // --- method values ----------------------------------------------------------------------------------------
@@ -381,5 +383,5 @@ const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
         Call_ScriptFunction(object, record.other, result, method, count, taken.Values());
     }
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    return FinishCall(frame, step, result.Take());
+    return FinishCall(frame, step, result);
 }

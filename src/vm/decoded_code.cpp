@@ -79,7 +79,7 @@ void DecodedCode::ReadWords(int64_t size) {
     if (size < 0 || size % 4 != 0 || size > INT32_MAX)
         throw VMDamage{"a length that is no number of words", 0};
     words.resize(size / 4);
-    memcpy(words.data(), source, size);
+    if (size > 0) memcpy(words.data(), source, size);
     for (size_t i = 0; i < words.size(); ++i)
         if (words[i] == VM_BREAK_WORD) Breakpoint_FindCovered(source + i * 4, words[i]);
 }

@@ -34,7 +34,8 @@ void VM_Error(const char* format, ...) {
 void VM_ReportUnset(VMExecFrame& frame, int position) {
     const VMCallRecord& record = *frame.record;
     const VMInstruction instruction = record.function->code->At(position);
-    const uint32_t operand = instruction.HasOperand() ? record.function->code->Operand(position) : VMREF_ID;
+    const uint32_t operand =
+        instruction.OperandSize() > 0 ? record.function->code->Operand(position) : VMREF_ID;
     const int id = static_cast<int>(operand & VMREF_ID);
     const char* name = Code_Variable_GetName(id);
 

@@ -70,7 +70,8 @@ VMBuiltinArguments::VMBuiltinArguments(const RValue* given, int count) : count(c
     if (Area.ready - Area.next < places) MakeReady(places);
     values = Area.next;
     Area.next += places;
-    std::copy(given, given + count, values);
+    for (int i = 0; i < count; ++i)
+        VM_CopyValue(values[i], given[i]);
 }
 
 VMBuiltinArguments::~VMBuiltinArguments() {

@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "script/link_record.h"
 #include "value/scoped_value.h"
@@ -89,6 +90,16 @@ struct VMValueStack {
     RValue* high = nullptr;
 };
 extern VMValueStack VM_Stack;
+
+// Moves a value by halves, as they were written: the processor stalls when one load needs two stores that are
+// still on their way to memory.
+inline void VM_CopyValue(RValue& place, const RValue& value) {
+    uint64_t halves[2];
+    memcpy(&halves[0], &value.int64, sizeof(uint64_t));
+    memcpy(&halves[1], &value.flags, sizeof(uint64_t));
+    memcpy(&place.int64, &halves[0], sizeof(uint64_t));
+    memcpy(&place.flags, &halves[1], sizeof(uint64_t));
+}
 
 // --- the loop (interpreter.cpp) ---
 

@@ -30,16 +30,6 @@ constexpr uint32_t PLAIN_TO_STORE = PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // th
 inline bool IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
 
-// Value by halves, as they were written: the processor stalls when one load needs two stores that are still
-// on their way to memory.
-inline void Copy(RValue& place, const RValue& value) {
-    uint64_t halves[2];
-    memcpy(&halves[0], &value.int64, sizeof(uint64_t));
-    memcpy(&halves[1], &value.flags, sizeof(uint64_t));
-    memcpy(&place.int64, &halves[0], sizeof(uint64_t));
-    memcpy(&place.flags, &halves[1], sizeof(uint64_t));
-}
-
 // Towards zero; a negative number for what fits in no integer, NaN included.
 inline int64_t Truncated(double number) {
 #ifdef __SSE2__
@@ -70,9 +60,15 @@ uint32_t BranchCount = 0; // over all runs, since many short loops keep the wind
 
 } // namespace
 
-// The compiler must not merge the jumps at the end of the steps: each predicts its own successors.
-__attribute__((optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize"))) void
-VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
+// The compiler must not merge the jumps at the end of the steps, since each predicts its own successors, nor
+// the halves of a value.
+#if defined(__GNUC__) && !defined(__clang__)
+#define KEEP_STEPS_APART __attribute__((optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize")))
+#else
+#define KEEP_STEPS_APART
+#endif
+
+KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 #define VM_STEP_LABEL(name) &&L_##name,
     static const void* const LABELS[] = {VM_STEP_KINDS(VM_STEP_LABEL)};
 #undef VM_STEP_LABEL
@@ -138,19 +134,19 @@ L_LOAD_LOCAL : {
 L_COPY : {
     const RValue& source = SLOT(b);
     if (!IsOneOf(source, PLAIN_TO_COPY)) HAND_TO(VM_StoreStep);
-    Copy(SLOT(a), source);
+    VM_CopyValue(SLOT(a), source);
     NEXT;
 }
 L_COPY_LOCAL : {
     const RValue& source = SLOT(b);
     if (!IsOneOf(source, PLAIN_TO_COPY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
-    Copy(SLOT(a), source);
+    VM_CopyValue(SLOT(a), source);
     NEXT;
 }
 L_MOVE_LOCAL : {
     const RValue& source = SLOT(b);
     if (IsOneOf(source, 1u << VALUE_ARRAY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
-    Copy(SLOT(a), source);
+    VM_CopyValue(SLOT(a), source);
     NEXT;
 }
 L_DISCARD:
@@ -328,7 +324,7 @@ L_GET_ELEMENT : {
         HAND_TO(VM_GetElementStep);
     const RValue& element = array->items[place];
     if (!IsOneOf(element, PLAIN_TO_STORE)) HAND_TO(VM_GetElementStep);
-    Copy(SLOT(a), element);
+    VM_CopyValue(SLOT(a), element);
     NEXT;
 }
 L_SET_ELEMENT : {
@@ -341,14 +337,14 @@ L_SET_ELEMENT : {
     if (!mayWrite || place >= static_cast<uint32_t>(array->length)) HAND_TO(VM_SetElementStep);
     RValue& element = array->items[place];
     if (!IsOneOf(element, PLAIN_TO_STORE) || !IsOneOf(value, PLAIN_TO_STORE)) HAND_TO(VM_SetElementStep);
-    Copy(element, value);
+    VM_CopyValue(element, value);
     NEXT;
 }
 #define GET_MEMBER(NAME, OBJECT)                                                                             \
     L_##NAME : {                                                                                             \
         const RValue* cell = PlainCell(OBJECT, step);                                                        \
         if (!cell) HAND_TO(VM_GetMemberStep);                                                                \
-        Copy(SLOT(a), *cell);                                                                                \
+        VM_CopyValue(SLOT(a), *cell);                                                                        \
         NEXT;                                                                                                \
     }
 // A variable keeps its attributes, whatever is written into it.

@@ -113,7 +113,11 @@ const VMStep* VM_GetMemberStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     const MemberAccess access(frame, step);
     ScopedValue result;
-    if (!ReadOrReport(access, result)) return &VM_StopStep;
+    const bool isOwn =
+        access.kind == VMKIND_SELF && access.IsInstanceVariable(); // x, y ...: what games read most
+    const bool isRead = isOwn && Variable_BuiltIn_Get(access.record.self, access.id, WHOLE_VALUE, result) &&
+                        result.kind != VALUE_UNSET;
+    if (!isRead && !ReadOrReport(access, result)) return &VM_StopStep;
     if (step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(step->b));
     access.record.Slot(step->a) = result.Take();
     return step + 1;

@@ -95,6 +95,7 @@ void VMTranslator::NoteHandler(int step, const VMItem& positionItem) {
 // --- returns ----------------------------------------------------------------------------------------------
 
 void VMTranslator::TranslateReturn() {
+    SettleForEffects();
     const int type = code.At(position).word >> 16 & 0xFF;
     next = -1;
     if (type == VMTYPE_SHORT || VM_ItemWidth(type) == 0) {
@@ -109,6 +110,7 @@ void VMTranslator::TranslateReturn() {
 }
 
 void VMTranslator::TranslateExit() {
+    SettleForEffects();
     next = -1;
     VMItem undefined;
     undefined.place = VMItem::CONSTANT;
@@ -118,6 +120,7 @@ void VMTranslator::TranslateExit() {
 
 // The code ends without a return: its caller gets a 0, and the engine whatever is left on the stack.
 void VMTranslator::TranslateEnd() {
+    SettleForEffects();
     if (!stack.empty() && stack.back().width != WITH_RECORD_WIDTH && !stack.back().isReference) {
         int flags = 0;
         const int b = Operand(stack.back(), 0, flags);
@@ -132,7 +135,7 @@ void VMTranslator::TranslateEnd() {
 
 void VMTranslator::EmitReturn(VMItem& value, int flags) {
     // An argument belongs to the caller, who may look at it again.
-    if (value.place == VMItem::VARIABLE && (value.slot > 0 || !IsVerified(value.slot))) Materialise(value);
+    if (value.place == VMItem::VARIABLE && value.slot > 0) Materialise(value);
     while (!stack.empty()) {
         VMItem abandoned = PopItem();
         if (abandoned.width == WITH_RECORD_WIDTH) abandoned.home += WITH_RECORD_SLOTS - 1;

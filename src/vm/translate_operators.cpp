@@ -142,7 +142,7 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
 void VMTranslator::TranslateUnary() {
     const VMInstruction instruction = code.At(position);
     const int type = instruction.FirstType();
-    if (VM_ItemWidth(type) == 0) return; // there is nothing to change
+    if (type > VMTYPE_STRING) return; // these stay as they are
     if (instruction.Mode() != 0) SettleForEffects();
     VMItem operand = Pop(type);
     int flags = 0;
@@ -282,43 +282,51 @@ int VMTranslator::JumpWhen(int step, bool isTrue, int target, int behind) {
 }
 
 void VMTranslator::TranslateComparison() {
-    static constexpr VMStepKind TURNED[] = {
-        VMStepKind::JUMP_GREATER_NUMBER,    VMStepKind::JUMP_GREATER_EQUAL_NUMBER,
-        VMStepKind::JUMP_EQUAL_NUMBER,      VMStepKind::JUMP_NOT_EQUAL_NUMBER,
-        VMStepKind::JUMP_LESS_EQUAL_NUMBER, VMStepKind::JUMP_LESS_NUMBER};
     const VMInstruction instruction = code.At(position);
     const int comparison = instruction.Mode();
     const bool typed = comparison >= 1 && comparison <= 6;
     if (!typed) SettleForEffects();
     VMItem right = Pop(instruction.FirstType()), left = Pop(instruction.SecondType());
-    const bool leftVaries = instruction.SecondType() == VMTYPE_VARIABLE;
-    const bool rightVaries = instruction.FirstType() == VMTYPE_VARIABLE;
+    const bool jumps = BranchFollows();
+    if (jumps) MaterialiseAll();
+    if (jumps && typed && JumpOnNumber(left, right)) return;
+
     int flags = 0;
-    if (!BranchFollows()) {
-        const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
+    const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
+    if (!jumps) {
         PushResult(Emit(VMStepKind::COMPARE, 0, b, c, flags), 4).isTruth = true;
         return;
     }
-    MaterialiseAll();
-    const bool numberOnLeft = typed && rightVaries && IsPlainNumber(left) && !IsPlainNumber(right);
-    if (typed && leftVaries && IsPlainNumber(right)) {
-        const int b = Operand(left, VMSTEP_FREES_B, flags);
-        const int kind = static_cast<int>(VMStepKind::JUMP_LESS_NUMBER) + comparison - 1;
-        const int step = Emit(static_cast<VMStepKind>(kind), 0, b, 0, flags);
-        StepAt(step).number = NumberOf(right);
-        return FinishJump(step);
-    }
-    if (numberOnLeft) {
-        const int b = Operand(right, VMSTEP_FREES_B, flags);
-        const int step = Emit(TURNED[comparison - 1], 0, b, 0, flags | VMSTEP_NUMBER_ON_LEFT);
-        StepAt(step).number = NumberOf(left);
-        return FinishJump(step);
-    }
-    const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
-    const int kind = typed && leftVaries && rightVaries
-                         ? static_cast<int>(VMStepKind::JUMP_LESS) + comparison - 1
-                         : static_cast<int>(VMStepKind::JUMP_COMPARED);
-    FinishJump(Emit(static_cast<VMStepKind>(kind), 0, b, c, flags));
+    const bool variables =
+        instruction.FirstType() == VMTYPE_VARIABLE && instruction.SecondType() == VMTYPE_VARIABLE;
+    const int first = static_cast<int>(VMStepKind::JUMP_LESS);
+    const VMStepKind kind =
+        typed && variables ? static_cast<VMStepKind>(first + comparison - 1) : VMStepKind::JUMP_COMPARED;
+    FinishJump(Emit(kind, 0, b, c, flags));
+}
+
+// A jump on the comparison of a variable with a number that stands in the code.
+bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
+    // By kind of comparison, for the number on the right and on the left.
+    static constexpr VMStepKind KINDS[][2] = {
+        {VMStepKind::JUMP_LESS_NUMBER, VMStepKind::JUMP_GREATER_NUMBER},
+        {VMStepKind::JUMP_LESS_EQUAL_NUMBER, VMStepKind::JUMP_GREATER_EQUAL_NUMBER},
+        {VMStepKind::JUMP_EQUAL_NUMBER, VMStepKind::JUMP_EQUAL_NUMBER},
+        {VMStepKind::JUMP_NOT_EQUAL_NUMBER, VMStepKind::JUMP_NOT_EQUAL_NUMBER},
+        {VMStepKind::JUMP_GREATER_EQUAL_NUMBER, VMStepKind::JUMP_LESS_EQUAL_NUMBER},
+        {VMStepKind::JUMP_GREATER_NUMBER, VMStepKind::JUMP_LESS_NUMBER}};
+    const VMInstruction instruction = code.At(position);
+    const bool onLeft = !IsPlainNumber(right);
+    const VMItem& number = onLeft ? left : right;
+    const int otherType = onLeft ? instruction.FirstType() : instruction.SecondType();
+    if (!IsPlainNumber(number) || otherType != VMTYPE_VARIABLE) return false;
+
+    int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
+    const int b = Operand(onLeft ? right : left, VMSTEP_FREES_B, flags);
+    const int step = Emit(KINDS[instruction.Mode() - 1][onLeft], 0, b, 0, flags);
+    StepAt(step).number = NumberOf(number);
+    FinishJump(step);
+    return true;
 }
 
 void VMTranslator::TranslateBranch() {
@@ -388,6 +396,7 @@ void VMTranslator::TranslateSwap() {
               drop = static_cast<int8_t>(instruction.word >> 8) * 4;
     if (below < 0 || drop < 0) Fail("an exchange with what is not on the stack");
     ExchangeBlocks(VM_ItemWidth(instruction.SecondType()), below);
+    if (drop > 0) SettleForEffects();
     for (int count = ItemsOfBytes(drop, 0); count > 0; --count)
         Discard(PopItem());
 }

@@ -12,7 +12,7 @@ VMTranslator::Reference VMTranslator::PopReference() {
     const VMInstruction instruction = code.At(position);
     Reference reference;
     reference.operand = VMREF_NO_INDEX | VMREF_KIND_IN_WORD | VMREF_ID;
-    if (instruction.HasOperand()) reference.operand = code.Operand(position);
+    if (instruction.OperandSize() > 0) reference.operand = code.Operand(position);
 
     // What is referred to is always an element. The other bit then says whether the array may grow for it.
     reference.hasIndex = !(reference.operand & VMREF_NO_INDEX) || reference.WantsReference();
@@ -131,9 +131,9 @@ void VMTranslator::TranslateRead(Reference& reference) {
 }
 
 void VMTranslator::TranslatePushNamed() {
+    if (code.At(position).FirstType() != VMTYPE_VARIABLE) return PushOperand();
     const uint8_t opcode = code.At(position).Opcode();
     const int id = static_cast<int>(code.Operand(position) & VMREF_ID);
-    if (code.At(position).FirstType() != VMTYPE_VARIABLE) return PushOperand();
     const int kind = opcode == VMOP_PUSH_LOCAL    ? VMKIND_LOCAL
                      : opcode == VMOP_PUSH_GLOBAL ? VMKIND_GLOBAL
                                                   : VMKIND_BUILTIN;

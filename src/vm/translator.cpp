@@ -6,8 +6,7 @@
 namespace {
 
 // Code that leaves more on the stack with every turn of a loop would be translated for ever.
-constexpr size_t STEPS_PER_WORD = 32;
-constexpr size_t STEPS_FOR_ANY = 4096;
+constexpr int MOST_SHAPES = 64;
 
 struct LocalsObjectNeeded {};
 
@@ -50,6 +49,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
         item.isReference = width & 0x40;
     }
     next = block.first;
+    repeatsHead = false;
     bool begins = true;
     while (next >= 0) {
         position = next;
@@ -61,8 +61,6 @@ void VMTranslator::TranslateFrom(const Block& block) {
         next = code.Next(position);
         if (function.traced) TranslateTrace();
         TranslateInstruction();
-        if (function.steps.size() > code.words.size() * STEPS_PER_WORD + STEPS_FOR_ANY)
-            Fail("a stack that grows with every turn of a loop");
     }
 }
 
@@ -81,6 +79,7 @@ bool VMTranslator::JoinBlock() {
         JumpTo(StepAt(Emit(VMStepKind::JUMP)), position);
         return false;
     }
+    if (++shapes[position] > MOST_SHAPES) Fail("a stack that grows with every turn of a loop");
     blocks[block] = static_cast<int>(function.steps.size());
     return true;
 }
@@ -128,8 +127,10 @@ void VMTranslator::AssignSlots() {
     function.slotCount = locals + deepest;
 }
 
+// The debugger may write to a variable that was read already.
 void VMTranslator::TranslateTrace() {
-    MaterialiseAll();
+    for (VMItem& item : stack)
+        if (item.place == VMItem::VARIABLE) Materialise(item);
     EmitGeneral(VM_TraceStep);
 }
 

@@ -102,6 +102,7 @@ class VMTranslator {
     void TranslateConversion();
     VMItem Converted(VMItem item, int type, int targetType);
     void TranslateComparison();
+    bool JumpOnNumber(VMItem& left, VMItem& right);
     void TranslateBranch();
     void TranslateDup();
     void TranslateSwap();
@@ -170,6 +171,7 @@ class VMTranslator {
     bool repeatsHead = false; // the beginning of a loop is being translated again, at the loop's end
 
     std::map<Block, int> blocks; // the step where each begins
+    std::map<int, int> shapes;   // by position: how many there were
     std::vector<Block> waiting;
     std::vector<std::pair<int, Block>> jumps;
     std::vector<std::pair<int, Block>> handlers; // by place in function.handlers

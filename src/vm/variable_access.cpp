@@ -33,6 +33,10 @@ VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step)
 const char* VMAccess::Name() const { return Code_Variable_GetName(id); }
 const char* VMAccess::OwnerName() const { return Variable_ObjectKindName(record.self, record.other, kind); }
 
+bool VMAccess::IsInstanceVariable() const {
+    return id < BuiltIn_InstanceVarCount && record.self && record.self->objectKind == OBJECT_INSTANCE;
+}
+
 bool VMAccess::IsGameVariable() const {
     return id >= BuiltIn_InstanceVarCount && id < BUILTIN_VARIABLE_LIMIT;
 }
@@ -128,9 +132,7 @@ WZObjectBase* StaticsOf(const VMCallRecord& record) {
 
 RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& holder) {
     for (holder = LocalsOf(record); holder; holder = holder->prototype) {
-        RValue* cell = holder->HasSlots() && holder->slotCount > id - FIRST_NAMED_VARIABLE
-                           ? holder->FindSlot(id)
-                           : nullptr;
+        RValue* cell = holder->HasSlots() ? holder->FindSlot(id) : nullptr;
         if (IsSet(cell)) return cell;
     }
     return nullptr;

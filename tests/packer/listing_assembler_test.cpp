@@ -1,0 +1,51 @@
+#include "packer/listing_assembler.h"
+
+#include <gtest/gtest.h>
+
+#include "packer/data_writer.h"
+
+using packer::AssembledCode;
+
+TEST(ListingAssembler, KeepsNamesForThePacker) {
+    const AssembledCode code = packer::AssembleListing("outer", R"(
+        arguments 2
+        flags keeps-locals
+            push.i obj_ball
+            push.s "say \"hi\""
+            pop.v.s local.text
+            call.i show 1
+            push.v local.i
+        function inner
+        arguments 1
+            pop.v.v local.text)");
+    EXPECT_EQ(code.argumentWord, 2 | 2 << 13);
+    EXPECT_EQ(code.localNames, (std::vector<std::string>{"text", "i"}));
+    ASSERT_EQ(code.resources.size(), 1u);
+    EXPECT_EQ(code.resources[0].offset, 4u);
+    EXPECT_EQ(code.texts.at(0).name, "say \"hi\"");
+    EXPECT_EQ(code.functions.at(0).name, "show");
+    EXPECT_EQ(code.variables.size(), 3u);
+    ASSERT_EQ(code.inner.size(), 1u);
+    EXPECT_EQ(code.inner[0].offset, 40u);
+    EXPECT_EQ(code.inner[0].argumentWord, 1);
+}
+
+TEST(ListingAssembler, FaultsNameTheirLine) {
+    const std::pair<const char*, const char*> faults[] = {
+        {"push.i.e 1\njump there", "game.txt:8: 'jump' is no instruction"},
+        {"b nowhere", "game.txt:7: There is no label nowhere"},
+        {"here:\nhere:", "game.txt:8: The label here: stands here for the second time"},
+        {"push.s \"open", "game.txt:7: The text has no end"},
+        {"push.v x", "game.txt:7: 'x' does not say whose variable it is"},
+        {"exit.i 5", "game.txt:7: '5' does not belong here"},
+        {"push.d", "game.txt:7: Something is missing at the end of the line"},
+    };
+    for (const auto& [listing, fault] : faults) {
+        try {
+            packer::AssembleListing("code", {listing, "game.txt", 6});
+            ADD_FAILURE() << listing;
+        } catch (const packer::PackError& error) {
+            EXPECT_STREQ(error.what(), fault);
+        }
+    }
+}
