@@ -1,0 +1,16 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable Maths_Builtins();
+BuiltinTable Vector_Builtins(); // points, directions, dot products
+BuiltinTable Type_Builtins();   // what kind a value has, and conversions
+BuiltinTable Random_Builtins();
+BuiltinTable String_Builtins();
+BuiltinTable Array_Builtins();
+BuiltinTable Date_Builtins();
+BuiltinTable Variable_Builtins(); // by name, of globals, instances and structs
+BuiltinTable Method_Builtins();   // and weak references
+BuiltinTable Debug_Builtins();
+BuiltinTable Geometry_Builtins();

@@ -1,0 +1,58 @@
+#include "builtins/maths.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "script/argument_block.h"
+#include "value/arguments.h"
+
+namespace {
+
+template<class IsBetter> int FindBest(const RValue* args, int count, IsBetter isBetter) {
+    int best = 0;
+    double bestNumber = Arg_GetReal(args, 0);
+    for (int index = 1; index < count; ++index) {
+        const double number = Arg_GetReal(args, index);
+        if (!isBetter(number, bestNumber)) continue;
+        best = index;
+        bestNumber = number;
+    }
+    return best;
+}
+
+void CopyBest(RValue& result, int count, RValue** args, int (*find)(const RValue*, int)) {
+    if (count < 1) {
+        RValue_Assign(result, RValue::Real(0));
+        return;
+    }
+    ArgumentBlock values(count);
+    for (int index = 0; index < count; ++index)
+        values[index] = *args[index];
+    RValue_Assign(result, *args[find(values.Values(), count)]);
+}
+
+} // namespace
+
+int Math_FindMax(const RValue* args, int count) {
+    return FindBest(args, count, [](double number, double best) { return number > best; });
+}
+int Math_FindMin(const RValue* args, int count) {
+    return FindBest(args, count, [](double number, double best) { return number < best; });
+}
+
+void Math_Max(RValue& result, int count, RValue** args) { CopyBest(result, count, args, Math_FindMax); }
+void Math_Min(RValue& result, int count, RValue** args) { CopyBest(result, count, args, Math_FindMin); }
+
+double Math_DegToRad(double degrees) { return degrees * std::numbers::pi / 180; }
+
+float Math_PointDirection(float x1, float y1, float x2, float y2) {
+    const float right = x2 - x1, down = y2 - y1;
+    if (right == 0) return down > 0 ? 270.0f : down < 0 ? 90.0f : 0.0f;
+    const float clockwise = std::atan2(down, right) * 180 / std::numbers::pi_v<float>;
+    return clockwise <= 0 ? -clockwise : 360 - clockwise;
+}
+
+int Math_CompareReals(double left, double right) {
+    const double difference = left - right;
+    return difference == 0 ? 0 : difference < 0 ? -1 : 1;
+}

@@ -1,0 +1,34 @@
+// What the language's own library expects of the floors above it, besides what value/upcalls.h and
+// script/upcalls.h list already.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+class WZObjectBase;
+
+// --- object: instances
+
+// Everything that a target names (self, other, all, global, an object, an instance), without the instances
+// that are destroyed, deactivated or about to be destroyed. `out` comes in empty.
+void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int target,
+                              std::vector<WZObjectBase*>& out);
+
+// --- debug: the debugger link and the overlay
+
+void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
+constexpr uint32_t OVERLAY_FRAME_RATE = 2;
+extern uint32_t DebugOverlayFlags; // what the overlay shows
+
+// --- runner
+
+extern bool GameHeader_DebuggerDisabled;
+
+// How many things of one kind exist.
+struct ResourceCount {
+    const char* label;  // as the log calls them
+    const char* member; // how the members for game code begin, or null when there are none
+    int live;
+    int tableSize;
+};
+std::vector<ResourceCount> Run_CountResources();
