@@ -19,3 +19,7 @@ bool Shader_PrepareDraw(uint32_t format, GpuProgram& program, GpuInputLayout& la
 
 void ShaderM_ReleaseAll();
 void ShaderM_RecreatePrograms();
+
+// By number, as game code and layers know them. A number that names none is a runtime error.
+void Shader_Set(int shader);
+void Shader_Reset(); // back to the built-in ones

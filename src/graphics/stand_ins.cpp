@@ -1,4 +1,7 @@
-// Holds the place of the game's own shaders: none can be made yet, so none is ever bound.
+// Holds the place of the game's own shaders and of layer effects: none can be made yet, so none is ever bound
+// and no value is an effect.
+#include "core/consoles.h"
+#include "graphics/layer_effects.h"
 #include "graphics/shaders.h"
 
 CShader* Shader_GetCurrent() { return nullptr; }
@@ -10,3 +13,13 @@ void Shader_UploadBuiltinMatrices() {}
 bool Shader_PrepareDraw(uint32_t, GpuProgram&, GpuInputLayout&) { return false; }
 void ShaderM_ReleaseAll() {}
 void ShaderM_RecreatePrograms() {}
+
+void Shader_Set(int) {
+    static bool reported = false;
+    if (!reported) OutputConsole.Output("This game draws with shaders, which are not available yet\n");
+    reported = true;
+}
+void Shader_Reset() {}
+
+WZObjectBase* FX_GetHostOfStruct(const RValue&) { return nullptr; }
+void FX_CallStructMethod(WZObjectBase*, const char*, int, RValue*) {}

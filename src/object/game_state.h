@@ -19,6 +19,5 @@ struct GameState {
     int32_t cursorSprite = -1;
     int32_t drawCount = 0; // frames drawn so far, and the frame that the cursor's sprite shows
     int32_t transitionKind = 0;
-    int32_t currentView = 0; // that is being drawn
 };
 extern GameState Game;

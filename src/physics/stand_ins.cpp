@@ -1,6 +1,14 @@
 // Holds the place of the physics world: no instance has a body yet.
+#include "core/consoles.h"
 #include "object/instance.h"
+#include "room/upcalls.h"
 #include "value/upcalls.h"
 
 void Instance_FreePhysicsBody(WZObjectBase*) {}
 void CInstance::CreatePhysicsBody(CRoom*) { Error_Raise("Physics is not available yet"); }
+
+CPhysicsWorld* PhysicsWorld_Create(float, int, int, int) {
+    DebugConsole.Output("This room has physics, which are not available yet\n");
+    return nullptr;
+}
+void PhysicsWorld_Delete(CPhysicsWorld*) {}

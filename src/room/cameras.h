@@ -14,43 +14,47 @@
 #include "room/kept_value.h"
 
 class CInstance;
-class CRoom;
 class IBuffer;
+struct RoomView;
+
+// What a camera sees. Products and inverses are kept with the matrices, so that drawing never inverts one.
+struct CameraPose {
+    ViewRectangle rectangle;
+    Matrix projection = IdentityMatrix, view = IdentityMatrix, viewProjection = IdentityMatrix;
+    Matrix inverseProjection = IdentityMatrix, inverseView = IdentityMatrix,
+           inverseViewProjection = IdentityMatrix;
+};
 
 class CCamera : public EngineObject {
   public:
-    // --- the matrices, with their products and inverses ---
+    // --- the matrices ---
     void SetViewMat(const Matrix& matrix);
     void SetProjMat(const Matrix& matrix);
-    const Matrix& GetViewMat() const { return view; }
-    const Matrix& GetProjMat() const { return projection; }
-    const Matrix& GetViewProjMat() const { return viewProjection; }
-    const Matrix& GetInvViewProjMat() const { return inverseViewProjection; }
-    Matrix GetRendererProjection() const; // as it is handed to the renderer, with y growing downwards
-    bool IsPerspective() const { return projection[11] != 0; }
+    const Matrix& GetViewMat() const { return pose.view; }
+    const Matrix& GetProjMat() const { return pose.projection; }
+    const Matrix& GetViewProjMat() const { return pose.viewProjection; }
+    const Matrix& GetInvViewProjMat() const { return pose.inverseViewProjection; }
+    Matrix GetRendererProjection() const; // as the renderer gets it, for pictures whose y grows downwards
+    bool IsPerspective() const { return pose.projection[11] != 0; }
     bool Is2D() const { return is2D; } // looks straight at the room, without perspective
 
-    // From the rectangle and the angle, keeping the kind of projection.
-    void UpdateViewMatrix();
+    // --- the rectangle of the room ---
+    const ViewRectangle& GetRectangle() const { return pose.rectangle; }
+    void SetRectangle(const ViewRectangle& rectangle); // the matrices follow when they are next needed
+    void UpdateViewMatrix();                           // from the rectangle, keeping the kind of projection
     void UpdateIfDirty() {
         if (viewDirty) UpdateViewMatrix();
     }
-    // Look at a point of the room.
-    void BuildViewMatrixOrtho(float centreX, float centreY);
-    void BuildViewMatrixPerspective(float centreX, float centreY);
+    void SetPose(const CameraPose& newPose);
+    const CameraPose& GetPose() const { return pose; }
 
-    void Apply();                        // the renderer draws with it from now on
-    void CopyFrom(const CCamera& other); // what it sees, not how it moves
-
-    // --- the rectangle. Whoever changes it sets viewDirty ---
-    ViewRectangle rectangle;
-    bool viewDirty = false; // the view matrix is out of date
+    void Apply(); // the renderer draws with it from now on
 
     // --- following ---
     float speedX = 0, speedY = 0;   // the most that it moves in a frame; below 0 there is no limit
     float borderX = 0, borderY = 0; // kept between the target and the edges
     int32_t target = -1;            // an object or an instance
-    void Follow(CInstance& instance, const CRoom* room);
+    void FollowTarget();
 
     // --- scripts of the game ---
     KeptValue beginScript{RValue::Real(-1)}, endScript{RValue::Real(-1)}, updateScript{RValue::Real(-1)};
@@ -61,22 +65,23 @@ class CCamera : public EngineObject {
 
   private:
     friend class CCameraManager;
-    void RefreshProducts();
+    void BuildViewMatrixOrtho(float centreX, float centreY);
+    void BuildViewMatrixPerspective(float centreX, float centreY);
+    void SetMatrices(const Matrix& view, const Matrix& projection);
 
-    Matrix projection = IdentityMatrix, view = IdentityMatrix, viewProjection = IdentityMatrix;
-    Matrix inverseProjection = IdentityMatrix, inverseView = IdentityMatrix,
-           inverseViewProjection = IdentityMatrix;
+    CameraPose pose;
     bool is2D = true;
+    bool viewDirty = false; // the matrices are older than the rectangle
 };
 
 class CCameraManager {
   public:
     CCamera& CreateCamera();
-    CCamera& CreateFromView(const ViewRectangle& rectangle);
-    CCamera* CloneCamera(int32_t id); // for a live room; null when there is no such camera
+    CCamera& CreateFromView(const RoomView& view); // for a template
+    CCamera* CloneCamera(int32_t id);              // for a live room; null when there is no such camera
     void DestroyCamera(int32_t id);
     CCamera* GetCamera(int32_t id) const { // null when there is none
-        return static_cast<size_t>(id) < cameras.size() ? cameras[id].get() : nullptr;
+        return id >= 0 && static_cast<size_t>(id) < cameras.size() ? cameras[id].get() : nullptr;
     }
 
     CCamera* GetActiveCamera() const { return activeCamera; }
@@ -87,25 +92,24 @@ class CCameraManager {
     void RunBeginScript(int32_t id);
     void RunEndScript(int32_t id);
 
-    void EnsureStructObject();   // at the start of a room
-    void Clear();                // at its end: the cameras go that were made for it
-    void ResetScripts();         // before a game is loaded: all cameras go
-    void ReserveLoadedCameras(); // cameras made from now on get higher numbers than those of the loaded rooms
+    void EnsureStructObject(); // at the start of a room
+    void Clear();              // at its end: the cameras go that were made for it
+    void ResetScripts();       // before a game is loaded: all cameras go
+    void KeepLoadedCameras();  // the ids of loaded rooms' cameras are never given away, even when they go
 
-    // The cameras in a saved game. False, with none left, when the save is damaged.
+    // The cameras in a saved game. False, with nothing changed, when the save is damaged.
     void Serialize(IBuffer& buffer) const;
     bool Deserialize(IBuffer& buffer);
 
     CInstance* scriptInstance = nullptr; // runs the scripts of cameras, and methods of layers
 
   private:
-    CCamera& Place(std::unique_ptr<CCamera> camera, size_t index);
     bool RunScript(int32_t id, const RValue& script);
 
     std::vector<std::unique_ptr<CCamera>> cameras; // by id
     CCamera* activeCamera = nullptr;
     size_t firstFree = 0; // where the search for a free place begins
-    int32_t lastCreated = -1;
+    size_t lastCreated = 0;
 };
 extern CCameraManager Cameras;
 
@@ -114,3 +118,13 @@ extern int32_t DefaultCamera; // -1 when there is none
 void Camera_CreateDefault();  // when a game with layers is loaded
 // Points a camera at a rectangle, and applies it.
 void Camera_SetViewForRect(const ViewRectangle& rectangle, CCamera* camera);
+
+// --- how cameras and the views of older games follow ---
+CInstance* View_FindTarget(int32_t target); // the first living one; null when there is none
+struct FollowingView {
+    float position, size;
+    float border, speed;
+    float roomSize; // 0 when there is no room
+};
+// Answers where the view moves to, along one axis.
+float View_Follow(const FollowingView& view, float targetPosition);

@@ -239,8 +239,5 @@ void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance); // after 
 // With `merge`, a managed layer that comes to one of the same depth joins it and is gone.
 void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge);
 
-// --- layers of the data file, and their copies ---
-
-void Layer_LoadRoomLayers(CRoom& room, ByteReader list, const ByteReader& file);
-void Layer_CreateSequenceLayer(CRoom& room, ByteReader list);
+// All layers of a template, for the live room that has none yet.
 void Layer_CopyAll(CRoom& live, const CRoom& source);

@@ -5,7 +5,6 @@
 #include "core/game_format.h"
 #include "core/game_speed.h"
 #include "graphics/view.h"
-#include "object/game_state.h"
 #include "room/builtin_tables.h"
 #include "room/layers.h"
 #include "room/live_room.h"
@@ -106,7 +105,7 @@ bool SetSpeed(Self, int, const RValue& value) {
 }
 
 bool GetCurrentView(Self, int, RValue& result) {
-    result = RValue::Real(Room_Current() ? Game.currentView : -1);
+    result = RValue::Real(Room_Current() ? CurrentViewNumber : -1);
     return true;
 }
 

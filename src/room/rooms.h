@@ -75,7 +75,8 @@ struct RoomInstanceRecord {
     float image_xscale = 1, image_yscale = 1;
     float image_speed = 1;
     int32_t image_index = 0;
-    uint32_t colour = 0xFFFFFFFF; // with the alpha in the top byte
+    uint32_t image_blend = 0xFFFFFF;
+    float image_alpha = 1;
     float image_angle = 0;
 };
 
@@ -110,7 +111,6 @@ class CRoom : public EngineObject, public RoomInstances {
 
     // --- templates ---
     std::vector<RoomInstanceRecord> placedInstances;
-    void Load(ByteReader record, const ByteReader& file);
     int32_t AddInstanceRecord(float x, float y, int32_t object); // answers the new instance's id
 
     // --- live rooms; live_room.h tells the order of things ---
@@ -143,18 +143,14 @@ class CRoom : public EngineObject, public RoomInstances {
     void ClearFXLayers() { effectLayerIds.clear(); }
 
   private:
-    void LoadBackgrounds(ByteReader list, const ByteReader& file);
-    void LoadViews(ByteReader list, const ByteReader& file);
-    void LoadInstances(ByteReader list, const ByteReader& file);
-    void LoadTiles(ByteReader list, const ByteReader& file);
     void CopyViews(const CRoom& source);
     void CreatePlacedInstance(const RoomInstanceRecord& record);
     void DestroyPendingInstances(bool throughCurrentFrame);
-    void RemoveDeadFrom(RoomInstanceList& list);
-    void DeleteInstances(RoomInstanceList& list);
+    void Delete(CInstance* instance);
 };
 
 // --- the table of templates ---
+extern std::vector<std::unique_ptr<CRoom>> RoomTemplates; // null for empty places
 void Room_Init(); // also puts the GUI's size and the scale of the view ports back
 bool Room_Load(ByteReader chunk, const ByteReader& file);
 void Room_LoadOrder(std::vector<int32_t> order); // in which the next and the previous room are found

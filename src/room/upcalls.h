@@ -7,6 +7,7 @@
 
 class CPhysicsWorld;
 class CSequence;
+class RoomLayer;
 struct LayerSequenceElement;
 
 // --- physics: the world of a live room
@@ -29,7 +30,8 @@ bool Sequence_Exists(int sequence);
 int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
 void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
-void Sequence_DrawElement(const CullRectangle& area, const LayerSequenceElement& element);
+void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer,
+                               const LayerSequenceElement& element);
 
 // The frames of a sprite can be played as a sequence.
 struct SequenceHead {
@@ -44,7 +46,5 @@ void Sequence_QueueSpriteMessages(const CSequence& sequence, int element, double
 
 // --- runner
 
-double GameSpeed_GetFPS();
-void GameSpeed_SetFPS(double framesPerSecond);
 float Header_GetFrameRate();   // that the game was made for
 int64_t Run_GetCurrentFrame(); // of a session with other players

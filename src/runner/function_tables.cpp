@@ -6,6 +6,7 @@
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "object/builtin_tables.h"
+#include "room/builtin_tables.h"
 #include "script/builtin_tables.h"
 #include "sprite/builtin_tables.h"
 #include "text/builtin_tables.h"
@@ -17,6 +18,6 @@ std::vector<BuiltinTable> Function_Tables() {
         DsMap_Builtins(),     Buffer_Builtins(),        Texture_Builtins(),    Surface_Builtins(),
         Draw_Builtins(),      SpriteDrawing_Builtins(), Background_Builtins(), Instance_Builtins(),
         Object_Builtins(),    Event_Builtins(),         Timeline_Builtins(),   Font_Builtins(),
-        Text_Builtins(),
+        Text_Builtins(),      Room_Builtins(),          Camera_Builtins(),
     };
 }

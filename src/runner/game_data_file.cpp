@@ -12,6 +12,8 @@
 #include "graphics/texture_pages.h"
 #include "object/objects.h"
 #include "object/timelines.h"
+#include "room/cameras.h"
+#include "room/rooms.h"
 #include "runner/code_chunks.h"
 #include "runner/function_registration.h"
 #include "runner/game_header.h"
@@ -41,7 +43,11 @@ bool Header_Enter(ByteReader chunk, const ByteReader& file) {
     return true;
 }
 
-bool Header_Load(ByteReader, const ByteReader&) { return true; }
+bool Header_Load(ByteReader, const ByteReader&) {
+    Room_LoadOrder(Header.roomOrder);
+    LastTileID = Header.nextTileId;
+    return true;
+}
 bool Header_LoadOldest(ByteReader, const ByteReader&) {
     Header.formatLevel = 700;
     return true;
@@ -88,7 +94,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"PATH", nullptr, nullptr, "paths"},
     {"TMLN", nullptr, TimeLine_Load, ""},
     {"OBJT", nullptr, Object_Load, ""},
-    {"ROOM", nullptr, nullptr, "rooms"},
+    {"ROOM", nullptr, Room_Load, ""},
     {"SHDR", nullptr, nullptr, "shaders"},
     {"FEDS", nullptr, nullptr, "layer effects"},
     {"ACRV", nullptr, nullptr, "animation curves"},
@@ -188,10 +194,15 @@ class LoadingGeneration {
     LoadingGeneration& operator=(const LoadingGeneration&) = delete;
 };
 
+void Cameras_Init() {
+    Cameras.ResetScripts();
+    if (LayersEnabled) Camera_CreateDefault();
+}
+
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Script_Init,     TexturePages_Init, TextureGroup_Init, Sprite_Init,
-    Background_Init, Font_Init,         Object_Init,       TimeLine_Init,
+    Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,   Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
 };
 
 void CreateGlobalObject() {

@@ -3,6 +3,7 @@
 #include "core/byte_reader.h"
 #include "core/game_format.h"
 #include "graphics/upcalls.h"
+#include "room/upcalls.h"
 
 GameHeader Header;
 bool GameHeader_DebuggerDisabled = false;
@@ -101,3 +102,5 @@ GameWindowHeader Runner_GetWindowHeader() {
     window.buildMode = first && second ? 4 : first ? 1 : second ? 2 : third ? 3 : 2;
     return window;
 }
+
+float Header_GetFrameRate() { return Header.frameRate; }

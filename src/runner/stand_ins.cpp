@@ -5,6 +5,9 @@
 #include "object/events.h"
 #include "object/timelines.h"
 #include "object/upcalls.h"
+#include "room/cameras.h"
+#include "room/layer_scripts.h"
+#include "room/live_room.h"
 #include "room/room_changes.h"
 #include "script/upcalls.h"
 #include "value/upcalls.h"
@@ -23,7 +26,11 @@ void Run_BeforeErrorDialog() {}
 void Run_ClearInput() {}
 void Run_EndAfterError() { RoomChangeRequest = ROOM_CHANGE_ABORT; }
 
-void Run_GetEngineInstances(EngineInstances&) {} // there is no room yet
+void Run_GetEngineInstances(EngineInstances& out) {
+    if (!Room_Current()) return;
+    out.layerScripts = LayerScriptInstance;
+    out.cameraScripts = Cameras.scriptInstance;
+}
 
 bool GameOptions_ShowCursor = true;
 int64_t Run_DeferredFree(int64_t budget) { return budget; } // nothing waits to be freed

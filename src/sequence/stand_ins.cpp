@@ -1,6 +1,7 @@
 // Holds the place of sequences: none can be read yet.
 #include "core/consoles.h"
 #include "object/upcalls.h"
+#include "room/upcalls.h"
 #include "sprite/upcalls.h"
 
 CSequence* Sequence_LoadForSprite(ByteReader, const ByteReader&, SequenceOrigin&) {
@@ -10,3 +11,13 @@ CSequence* Sequence_LoadForSprite(ByteReader, const ByteReader&, SequenceOrigin&
 }
 void Sequence_ReleaseFromSprite(CSequence*) {}
 bool Sequence_GetFirstFrameHead(const CSequence*, float&) { return false; }
+
+// The layers of rooms can name sequences, but none of them can be played.
+bool Sequence_Exists(int) { return false; }
+int SequenceInstance_CreateForElement(const LayerSequenceElement&) { return -1; }
+void SequenceInstance_PerformEvent(int, int, int) {}
+void SequenceInstance_Destroy(int) {}
+void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement&) {}
+void Sequence_WrapHeadPosition(const CSequence&, SequenceHead&) {}
+bool Sequence_GetSpriteFrame(const CSequence&, float, float&) { return false; }
+void Sequence_QueueSpriteMessages(const CSequence&, int, double, float, const SequenceHead&, float) {}
