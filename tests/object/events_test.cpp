@@ -24,6 +24,45 @@ TEST_F(Events, InstancesThatAPassMakesWaitForTheNextOne) {
     EXPECT_EQ(TakeLog(), "1:3.0 2:3.0 4:3.0");
 }
 
+TEST_F(Events, EveryStageGoesOnWhateverItsEventsDoToTheOthers) {
+    const int before = NewObject(), after = NewObject();
+    const EventRoutine upset = [&](CInstance* self) {
+        Note(self);
+        if (self->id != A) return;
+        Create(before);
+        CInstance_FindById(B)->Destroy();
+        CInstance_FindById(C)->ChangeObject(after, true);
+    };
+    for (int object : {before, after})
+        for (int type : {EVENT_STEP, EVENT_ALARM})
+            On(object, type, 0, upset);
+    const int timeline = TimeLine_Add();
+    TimeLine_Get(timeline)->AddMoment(0, NewEvent(-1, upset));
+    const struct {
+        const char* name;
+        std::function<void()> run;
+        std::string log;
+    } stages[] = {{"step", [] { EventPass().Perform(EVENT_STEP, STEP_NORMAL); }, "1:3.0 3:3.0"},
+                  {"alarm", HandleAlarm, "1:2.0 3:2.0"},
+                  {"timeline", TimeLine_StepInstances, "1:100000.0 3:100000.0"}};
+    for (const auto& stage : stages) {
+        LastInstanceID = FIRST_INSTANCE_ID;
+        for (int i = 0; i < 3; ++i) {
+            CInstance* instance = Create(before);
+            instance->SetAlarm(0, 1);
+            instance->SetTimelineIndex(timeline);
+            instance->Set(INSTANCE_TIMELINE_RUNNING);
+        }
+        stage.run();
+        EXPECT_EQ(TakeLog(), stage.log) << stage.name;
+        EndStage();
+        EXPECT_EQ(Instance_Count(nullptr, nullptr, before), 2) << stage.name;
+        EXPECT_EQ(Instance_Count(nullptr, nullptr, after), 1) << stage.name;
+        Instance_DestroyTarget(nullptr, nullptr, TARGET_ALL, false, false);
+        EndStage();
+    }
+}
+
 TEST_F(Events, EventInheritedClimbsOneDefinitionAtATime) {
     const int grandparent = NewObject(), parent = NewObject(grandparent), middle = NewObject(parent),
               child = NewObject(middle);

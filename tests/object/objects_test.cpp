@@ -1,3 +1,5 @@
+#include <cstring>
+
 #include "object/builtin_tables.h"
 #include "object/object_world.h"
 #include "packer/data_writer.h"
@@ -78,23 +80,46 @@ TEST_F(Objects, CollideWithTheDescendantsOfWhatTheirEventsName) {
         EXPECT_EQ(CollisionOwner(5, other), 4) << other;
 }
 
-TEST_F(Objects, OfDamagedFilesEndTheLoadingOrGetNoParent) {
+TEST_F(Objects, ThatDescendFromThemselvesGetNoParent) {
     packer::GameBuilder game;
     game.objects = {Named("obj_chicken", "obj_egg"), Named("obj_egg", "obj_chicken"), Named("obj_nest")};
     Load(game);
     EXPECT_EQ((Object_Get(0)->parent != nullptr) + (Object_Get(1)->parent != nullptr), 1);
+}
 
-    Object_Free();
+// Every word of the two chunks in turn becomes something else. Whatever that leads to, it stays inside of the
+// file: the sanitizers watch.
+TEST_F(Objects, AndTimelinesSurviveAnySingleWrongWord) {
+    packer::GameBuilder game;
+    packer::Object ball = Named("obj_ball", "obj_brick");
+    ball.events = {{"Step", "exit.i"}, {"Collision obj_brick", "exit.i"}};
+    ball.physics = {.points = {{1, 2}, {3, 4}}};
+    game.objects = {Named("obj_brick"), ball};
+    game.timelines = {{.name = "tml_day", .moments = {{0, "exit.i"}, {9, "exit.i"}}}};
     const PackedGame packed(game);
-    std::vector<uint8_t> bytes = packed.bytes;
-    const size_t firstOffset = packed.Chunk("OBJT").Position() + 4;
-    for (uint8_t damage : {0x10, 0xFF}) {
-        bytes[firstOffset + 3] = damage;
-        const ByteReader file(bytes, "game");
-        const ByteReader chunk = packed.Chunk("OBJT");
-        EXPECT_THROW(Object_Load(file.Range(chunk.Begin(), chunk.Remaining(), "OBJT"), file), DamagedData);
-        Object_Free();
+    int loaded = 0, refused = 0;
+    for (const char* id : {"OBJT", "TMLN"}) {
+        const ByteReader chunk = packed.Chunk(id);
+        for (size_t at = chunk.Begin(); at + 4 <= chunk.End(); at += 4) {
+            for (uint32_t word : {0u, 1u, 0x7FFFFFFFu, 0xFFFFFFFFu, static_cast<uint32_t>(at)}) {
+                std::vector<uint8_t> bytes = packed.bytes;
+                std::memcpy(&bytes[at], &word, sizeof word);
+                const ByteReader file(bytes, "game");
+                const ByteReader damaged = file.Range(chunk.Begin(), chunk.Remaining(), id);
+                try {
+                    EXPECT_TRUE(*id == 'O' ? Object_Load(damaged, file) : TimeLine_Load(damaged, file));
+                    ObjectEventLists_Build();
+                    ++loaded;
+                } catch (const DamagedData&) {
+                    ++refused;
+                }
+                Object_Free();
+                TimeLine_FreeAll();
+            }
+        }
     }
+    EXPECT_GT(loaded, 0);
+    EXPECT_GT(refused, 0);
 }
 
 TEST_F(Objects, ChangeParentsWhileTheGameRuns) {
