@@ -102,14 +102,13 @@ int32_t FontFace::GetAdvance(char32_t character) const {
     return FT_Load_Char(face, character, FT_LOAD_DEFAULT) ? 0 : WholePixels(face->glyph->metrics.horiAdvance);
 }
 
-bool FontFace::Measure(FontGlyph& glyph) const {
-    if (FT_Load_Char(face, glyph.character, FT_LOAD_DEFAULT)) return false;
+void FontFace::Measure(FontGlyph& glyph) const {
+    if (FT_Load_Char(face, glyph.character, FT_LOAD_DEFAULT)) return;
     const FT_Glyph_Metrics& metrics = face->glyph->metrics;
     glyph.width = WholePixels(metrics.width);
     glyph.height = WholePixels(face->size->metrics.ascender + metrics.height - metrics.horiBearingY);
     glyph.shift = WholePixels(metrics.horiAdvance);
     glyph.offset = WholePixels(metrics.horiBearingX);
-    return true;
 }
 
 bool FontFace::HasKerning() const { return FT_HAS_KERNING(face); }

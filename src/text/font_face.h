@@ -35,8 +35,7 @@ class FontFace {
     int32_t CellHeight() const; // has room for nearly every glyph
 
     int32_t GetAdvance(char32_t character) const;
-    // The glyph's sizes before it is drawn. False when it cannot be loaded.
-    bool Measure(FontGlyph& glyph) const;
+    void Measure(FontGlyph& glyph) const; // its sizes before it is drawn; 0 when it cannot be loaded
     bool HasKerning() const;
     // How far `character` moves after `before`. False when it stays.
     bool GetKerning(char32_t before, char32_t character, int32_t& amount) const;

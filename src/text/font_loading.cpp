@@ -177,7 +177,7 @@ namespace {
 
 using FileBytes = std::optional<std::vector<uint8_t>>;
 
-FileBytes ReadSystemFont(const std::string& name) {
+FileBytes Font_ReadSystemFont(const std::string& name) {
     const std::string path = Host_FindFont(name);
     HostFile file;
     if (path.empty() || !file.Open(path, "rb")) return {};
@@ -191,7 +191,7 @@ FileBytes ReadSystemFont(const std::string& name) {
 FileBytes FindFontFile(const std::string& name) {
     FileBytes bytes = LoadSave_ReadSaveFile(name.c_str());
     if (!bytes) bytes = LoadSave_ReadFile(name.c_str());
-    if (!bytes) bytes = ReadSystemFont(name);
+    if (!bytes) bytes = Font_ReadSystemFont(name);
     if (!bytes) OutputConsole.Output("FreeType :: unable to find font file %s\n", name.c_str());
     return bytes;
 }

@@ -7,9 +7,9 @@
 #include "text/builtin_tables.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
-#include "value/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
+#include "value/script_object.h"
 #include "value/upcalls.h"
 
 namespace {
@@ -112,6 +112,11 @@ CFontZV* FontWithTexture(const RValue* args) {
     return font;
 }
 
+void MakeStruct(RValue& out) {
+    Struct_NewValue(out);
+    Struct_InitAsObject(out);
+}
+
 void AddPosition(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
     out->AddInt("x", glyph.x + (font.page ? font.page->x : 0), PROPERTY_NORMAL);
     out->AddInt("y", glyph.y + (font.page ? font.page->y : 0), PROPERTY_NORMAL);
@@ -123,7 +128,7 @@ void font_cache_glyph(RValue& result, CInstance*, CInstance*, int, RValue* args)
     const auto character = static_cast<char32_t>(Arg_GetInt32(args, 1));
     const FontGlyph* glyph = font->GetGlyph(character);
     if (!glyph || glyph->character != character) return;
-    JS_NewPlainObject(result);
+    MakeStruct(result);
     AddPosition(result.object, *font, *glyph);
 }
 
@@ -172,7 +177,7 @@ void DescribeGlyph(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyp
 void font_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const CFontZV* font = FontFrom(args);
     if (!font) return;
-    JS_NewPlainObject(result);
+    MakeStruct(result);
     WZObjectBase* out = result.object;
     out->AddInt("ascenderOffset", font->ascenderOffset, PROPERTY_NORMAL);
     out->AddInt("ascender", font->ascender, PROPERTY_NORMAL);
@@ -184,13 +189,13 @@ void font_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     out->AddBool("italic", font->italic, PROPERTY_NORMAL);
 
     ScopedValue glyphs;
-    JS_NewPlainObject(glyphs);
+    MakeStruct(glyphs);
     for (const FontGlyph& glyph : font->Glyphs()) {
         char name[5] = "";
         char* end = name;
         UTF8_Encode(end, static_cast<int32_t>(glyph.character));
         ScopedValue described;
-        JS_NewPlainObject(described);
+        MakeStruct(described);
         DescribeGlyph(described.object, *font, glyph);
         glyphs.object->AddObject(name, described.object, PROPERTY_NORMAL);
     }

@@ -17,9 +17,8 @@ struct Point {
 
 // The way along a line of text, and the one across it to the next line. Angles count against the clock.
 struct Direction {
-    float cosine = 1, sine = 0;
+    float cosine, sine;
 
-    Direction() = default;
     explicit Direction(float degrees) {
         constexpr float RADIANS_PER_DEGREE = 0.017453292f;
         cosine = std::cos(degrees * RADIANS_PER_DEGREE);
@@ -136,7 +135,7 @@ void CFontZV::DrawLine(float x, float y, const char32_t* text, uint32_t colour, 
 
 void CFontZV::DrawLineSpaced(float x, float y, const TextLine& line, uint32_t colour, float alpha,
                              float letterSpacing) {
-    const float top = y + float(lineHeight - ascender - ascenderOffset) * scaleY;
+    const float top = y + (float(lineHeight) - float(ascender) - float(ascenderOffset)) * scaleY;
     DrawPlain(*this, {x, top}, line.text, {.letter = letterSpacing, .gap = line.gap}, colour, alpha);
 }
 
@@ -156,7 +155,7 @@ void CFontZV::DrawLineTransformed(float x, float y, const char32_t* text, float 
     if (std::abs(angle) < SMALLEST_ANGLE)
         return ForEachGlyph(*this, text, spacing, [&](const FontGlyph& glyph, float pen) {
             const float left = float(glyph.offset - 1) * xScale + x + pen;
-            const float top = y - float(ascenderOffset + 1) * yScale;
+            const float top = y - (float(ascenderOffset) + 1) * yScale;
             sheet.Draw(glyph,
                        GlyphSheet::Upright(left - border, top - border,
                                            left + float(glyph.width + 2) * xScale + border,

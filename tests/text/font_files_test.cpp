@@ -1,0 +1,65 @@
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "graphics/textures.h"
+#include "support/drawing_test.h"
+#include "text_game.h"
+
+using testing::HasSubstr;
+
+TEST(FontFiles, AreFoundByTheirPlainNames) {
+    const LoadedTextGame game;
+    const std::filesystem::path home = std::filesystem::path(testing::TempDir()) / "font_home";
+    std::filesystem::create_directories(home / "fonts");
+    std::ofstream(home / "fonts/broken.ttf") << "this is no font";
+    std::ofstream(home / "secret.ttf") << "nobody may read this";
+    setenv("XDG_DATA_HOME", home.c_str(), 1);
+    const auto complaint = [](const char* name) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(Font_Add(name, {}), -1);
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_THAT(complaint("nowhere"), HasSubstr("FreeType :: unable to find font file nowhere\n"));
+    EXPECT_THAT(complaint("../secret"), HasSubstr("FreeType :: unable to find font file ../secret\n"));
+    EXPECT_THAT(complaint("broken"), HasSubstr(" :: Unable to open font file broken\n"));
+    EXPECT_EQ(Font_Add("DejaVuSans", {}), 2);
+    EXPECT_EQ(Font_Add("dejavusans.ttf", {}), 3);
+    unsetenv("XDG_DATA_HOME");
+    std::filesystem::remove_all(home);
+}
+
+TEST(FontFiles, KernWithinTheirRange) {
+    const LoadedTextGame game;
+    const auto kerning = [](const FontFileStyle& style, char32_t character) {
+        const CFontZV& font = *Font_Get(Font_Add("DejaVuSans", style));
+        const KerningPair* pair = font.FindKerning(*font.FindGlyph(character), 'A');
+        return pair ? pair->amount : 0;
+    };
+    EXPECT_LT(kerning({.size = 40, .last = 1000}, 'V'), 0);
+    EXPECT_EQ(kerning({.size = 40, .last = 'U'}, 'V'), 0);
+    EXPECT_EQ(kerning({.size = 40, .last = 1000}, 0x176), 0) << "a character beyond 255";
+}
+
+// Whatever the cache has room for, text looks the same, also when it needs more letters than that at once.
+TEST_F(PictureDrawing, GlyphsMoveThroughTheirCache) {
+    const LoadedTextGame game;
+    const auto draw = [this](int32_t pageSize) {
+        font_texture_page_size = pageSize;
+        const int32_t font = Font_Add("DejaVuSans", {.size = 10});
+        Text_SetFont(font);
+        GR_Draw_Clear(0xFF000000);
+        Text_Draw(2, 2, "The quick brown fox\njumps over the lazy dog\nQUICKLY AND OFTEN");
+        Text_DrawColour(2, 60, "The quick brown fox", {}, {});
+        const TextureEntry* cache = GR_Texture_GetEntry(Font_Get(font)->GetTextureId());
+        return std::pair(TakePicture(), int(cache->width));
+    };
+    const auto [picture, width] = draw(1024);
+    const auto [crowded, smallWidth] = draw(16);
+    EXPECT_EQ(width, 1024);
+    EXPECT_LE(smallWidth, 64);
+    EXPECT_EQ(picture.pixels, crowded.pixels);
+    EXPECT_NE(std::ranges::count(picture.pixels, 0xFF000000), Width * Height);
+}
