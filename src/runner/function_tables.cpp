@@ -7,17 +7,19 @@
 #include "graphics/builtin_tables.h"
 #include "object/builtin_tables.h"
 #include "room/builtin_tables.h"
+#include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
 #include "sprite/builtin_tables.h"
 #include "text/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
-        Intrinsic_Builtins(), Script_Builtins(),        Callstack_Builtins(),  GpuState_Builtins(),
-        Matrix_Builtins(),    Light_Builtins(),         DsTable_Builtins(),    DsList_Builtins(),
-        DsMap_Builtins(),     Buffer_Builtins(),        Texture_Builtins(),    Surface_Builtins(),
-        Draw_Builtins(),      SpriteDrawing_Builtins(), Background_Builtins(), Instance_Builtins(),
-        Object_Builtins(),    Event_Builtins(),         Timeline_Builtins(),   Font_Builtins(),
-        Text_Builtins(),      Room_Builtins(),          Camera_Builtins(),
+        TimeSource_Builtins(), GameControl_Builtins(), Intrinsic_Builtins(), Script_Builtins(),
+        Callstack_Builtins(),  GpuState_Builtins(),    Matrix_Builtins(),    Light_Builtins(),
+        DsTable_Builtins(),    DsList_Builtins(),      DsMap_Builtins(),     Buffer_Builtins(),
+        Texture_Builtins(),    Surface_Builtins(),     Draw_Builtins(),      SpriteDrawing_Builtins(),
+        Background_Builtins(), Instance_Builtins(),    Object_Builtins(),    Event_Builtins(),
+        Timeline_Builtins(),   Font_Builtins(),        Text_Builtins(),      Room_Builtins(),
+        Camera_Builtins(),
     };
 }

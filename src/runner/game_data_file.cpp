@@ -14,10 +14,13 @@
 #include "object/timelines.h"
 #include "room/cameras.h"
 #include "room/rooms.h"
+#include "runner/chunks.h"
 #include "runner/code_chunks.h"
 #include "runner/function_registration.h"
 #include "runner/game_header.h"
 #include "runner/game_linking.h"
+#include "runner/game_options.h"
+#include "runner/languages.h"
 #include "script/game_code.h"
 #include "script/scripts.h"
 #include "script/variables.h"
@@ -39,7 +42,7 @@ bool Header_Enter(ByteReader chunk, const ByteReader& file) {
     GameCode.bytecodeVersion = Header.bytecodeVersion;
     LastInstanceID = Header.lastInstanceId;
     StartupConsole.Output("InitZVLFunctions\n");
-    InitZVLFunctions({.layers = LayersEnabled, .store = Runner_FromStore});
+    InitZVLFunctions({.layers = LayersEnabled, .store = Header.fromStore});
     return true;
 }
 
@@ -81,8 +84,8 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"SCPT", nullptr, Script_Load, ""},
     {"GLOB", nullptr, GlobalScripts_Load, ""},
     {"ZVEN", nullptr, GameEndScripts_Load, ""},
-    {"OPTN", nullptr, nullptr, "game options"},
-    {"LANG", nullptr, nullptr, "languages"},
+    {"OPTN", nullptr, Option_Load, ""},
+    {"LANG", nullptr, Language_Load, ""},
     {"EXTN", nullptr, nullptr, "extensions"},
     {"SOND", nullptr, nullptr, "sounds"},
     {"AGRP", nullptr, nullptr, "audio groups"},
@@ -116,45 +119,26 @@ const ChunkKind* FindKind(const std::string& id) {
     return kind != std::end(CHUNK_KINDS) ? kind : nullptr;
 }
 
-// --- the container -----------------------------------------------------------------------------------------
-
-constexpr size_t CONTAINER_HEAD = 8; // "FORM" and the length of the rest
-
-struct Chunk {
-    std::string id;
-    ByteReader contents;
-};
-
-struct Container {
-    ByteReader file;
-    std::vector<Chunk> chunks;
-};
-
 size_t ImageSize = 0;
-bool FirstPassDone = false;
 
-Container OpenContainer(const uint8_t* image, size_t size) {
-    Container container{ByteReader(image, size, "data file"), {}};
-    ByteReader at = container.file;
-    at.Skip(sizeof(uint32_t));
-    if (at.ReadUInt32() + CONTAINER_HEAD != size) at.Fail("the file is longer or shorter than it says");
-    while (!at.AtEnd()) {
-        const std::string id(at.ReadText(4));
-        const uint32_t length = at.ReadUInt32();
-        container.chunks.push_back({id, container.file.Range(at.Position(), length, id)});
-        at.Skip(length);
-    }
-    return container;
-}
-
-void PrepareImage(uint8_t* image, size_t size, const Container& container) {
+std::vector<DataChunk> OpenImage(uint8_t* image, size_t size) {
+    GameDataFault.clear();
+    std::vector<DataChunk> chunks = Chunks_Read({image, size, "data file"});
     ImageSize = size;
     GameImage = {image};
-    for (const Chunk& chunk : container.chunks)
-        if (chunk.id == "CODE") GameImage = {image, chunk.contents.Begin(), chunk.contents.End()};
+    for (const DataChunk& chunk : chunks)
+        if (chunk.kind == "CODE") GameImage = {image, chunk.contents.Begin(), chunk.contents.End()};
+    return chunks;
+}
+
+bool Fail(const DamagedData& damage) {
+    GameDataFault = std::string("The game cannot start: ") + damage.what();
+    return false;
 }
 
 } // namespace
+
+std::string GameDataFault;
 
 bool Data_IsInsideGameFile(const void* address) {
     auto* byte = static_cast<const uint8_t*>(address);
@@ -165,19 +149,16 @@ bool Data_IsInsideGameFile(const void* address) {
 
 bool Code_Load(uint8_t* image, size_t size) {
     GameCode = {};
-    FirstPassDone = false;
     try {
-        const Container container = OpenContainer(image, size);
-        PrepareImage(image, size, container);
-        for (const Chunk& chunk : container.chunks) {
-            const ChunkKind* kind = FindKind(chunk.id);
+        const ByteReader file(image, size, "data file");
+        for (const DataChunk& chunk : OpenImage(image, size)) {
+            const ChunkKind* kind = FindKind(chunk.kind);
             if (chunk.contents.Remaining() > 0 && kind && kind->firstPass)
-                kind->firstPass(chunk.contents, container.file);
+                kind->firstPass(chunk.contents, file);
         }
-        return FirstPassDone = true;
+        return true;
     } catch (const DamagedData& damage) {
-        DebugConsole.Output("The game's data file is damaged: %s\n", damage.what());
-        return false;
+        return Fail(damage);
     }
 }
 
@@ -201,8 +182,8 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
-    Font_Init,   Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+    Options_Reset, Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init,  Background_Init,
+    Font_Init,     Object_Init, TimeLine_Init,     Room_Init,         Cameras_Init,
 };
 
 void CreateGlobalObject() {
@@ -214,16 +195,16 @@ void CreateGlobalObject() {
     if (GC_On) GC_StartThread();
 }
 
-bool ReadChunk(const Chunk& chunk, const ByteReader& file) {
+bool ReadChunk(const DataChunk& chunk, const ByteReader& file) {
     const size_t length = chunk.contents.Remaining();
-    StartupConsole.Output("Process Chunk: %s   %u  (%4.2fMB)\n", chunk.id.c_str(),
+    StartupConsole.Output("Process Chunk: %s   %u  (%4.2fMB)\n", chunk.kind.c_str(),
                           static_cast<unsigned>(length), static_cast<double>(length) / (1 << 20));
     if (length == 0) return true;
-    const ChunkKind* kind = FindKind(chunk.id);
+    const ChunkKind* kind = FindKind(chunk.kind);
     if (!kind) {
         int32_t number;
-        std::memcpy(&number, chunk.id.data(), sizeof number);
-        DebugConsole.Output("unknown Chunk %s:%d\n", chunk.id.c_str(), number);
+        std::memcpy(&number, chunk.kind.data(), sizeof number);
+        DebugConsole.Output("unknown Chunk %s:%d\n", chunk.kind.c_str(), number);
         return false;
     }
     if (!kind->secondPass) {
@@ -246,12 +227,11 @@ bool LoadGameChunks(uint8_t* image, size_t size) {
     if (!image) return false;
     bool complete = true;
     try {
-        const Container container = OpenContainer(image, size);
-        for (const Chunk& chunk : container.chunks)
-            complete = ReadChunk(chunk, container.file) && complete;
+        const ByteReader file(image, size, "data file");
+        for (const DataChunk& chunk : OpenImage(image, size))
+            complete = ReadChunk(chunk, file) && complete;
     } catch (const DamagedData& damage) {
-        DebugConsole.Output("The game's data file is damaged: %s\n", damage.what());
-        return false;
+        return Fail(damage);
     }
     Link_ResolveReferences();
     return complete;

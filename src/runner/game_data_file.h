@@ -12,10 +12,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
-// First pass. False, with the reason in the log, when this is no whole data file.
+// First pass. False when this is no whole data file.
 bool Code_Load(uint8_t* image, size_t size);
 // Second pass. False when the game cannot start.
 bool LoadGameChunks(uint8_t* image, size_t size);
+// Why the last of the two failed, for the player; empty when the log has said it.
+extern std::string GameDataFault;
 
 bool Data_IsInsideGameFile(const void* address);

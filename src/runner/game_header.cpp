@@ -4,12 +4,12 @@
 #include "core/game_format.h"
 #include "graphics/upcalls.h"
 #include "room/upcalls.h"
+#include "runner/command_line.h"
 
 GameHeader Header;
 bool GameHeader_DebuggerDisabled = false;
 uint64_t g_HeaderFeatureMask = ~uint64_t(0);
 bool Runner_InAWindow = false;
-bool Runner_FromStore = false;
 
 namespace {
 
@@ -51,7 +51,6 @@ void ReadWindow(HeaderReader& reader) {
     Header.windowHeight = chunk.ReadInt32();
     Header.infoFlags = chunk.ReadUInt32();
     if (Runner_InAWindow) Header.infoFlags &= ~HEADER_FULL_SCREEN;
-    if (Header.infoFlags & HEADER_STORE) Runner_FromStore = true;
 }
 
 void ReadRoomOrder(HeaderReader& reader) {
@@ -88,6 +87,7 @@ void Header_Read(ByteReader chunk, const ByteReader& file) {
     if (version >= DISPLAY_NAME_VERSION) reader.ReadText(DISPLAY_NAME, Header.displayName);
     g_HeaderFeatureMask = version >= FEATURE_VERSION ? reader.At(FEATURE_FLAGS).ReadUInt64() : ~uint64_t(0);
     ReadRoomOrder(reader);
+    Header.fromStore = CommandLine.store || (Header.infoFlags & HEADER_STORE);
 }
 
 GameWindowHeader Runner_GetWindowHeader() {

@@ -10,7 +10,8 @@ class ByteReader;
 
 // Bits of the header's info flags.
 enum HeaderFlags : uint32_t {
-    HEADER_FULL_SCREEN = 0x1,
+    HEADER_FULL_SCREEN = 0x1, // graphics/device.h has the others that the display reads
+    HEADER_SHOW_CURSOR = 0x20,
     HEADER_STORE = 0x1000,             // sold through a store that checks the program
     HEADER_ROAMING_SAVE_AREA = 0x2000, // saved games follow the player to other machines
     HEADER_BUILT_IN_SPLASH = 0x10000,
@@ -29,6 +30,7 @@ struct GameHeader {
     int windowWidth = 0; // 0 where the header has none
     int windowHeight = 0;
     uint32_t infoFlags = 0;
+    bool fromStore = false; // or started as if
     std::vector<int> roomOrder;
     float frameRate = 0; // 0: the game's rooms have speeds of their own
 };
@@ -37,9 +39,7 @@ extern GameHeader Header;
 extern bool GameHeader_DebuggerDisabled; // debug events and the profiler are off
 extern uint64_t g_HeaderFeatureMask;
 
-// The command line's wishes, which win over the header: "-inawindow" and "-steam".
-extern bool Runner_InAWindow;
-extern bool Runner_FromStore;
+extern bool Runner_InAWindow; // "-inawindow" wins over the header
 
 // Fills all of the above. A damaged header leaves as DamagedData.
 void Header_Read(ByteReader chunk, const ByteReader& file);

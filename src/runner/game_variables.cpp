@@ -72,3 +72,5 @@ void Variable_InitWorkingDirectory(const char* gameFile) {
     StartupConsole.Output("####!!!!$$$$$$ pwd - %s\n", WorkingDirectory.c_str());
     StartupConsole.Output("%s\n", rule.c_str());
 }
+
+void Variable_ForgetWorkingDirectory() { WorkingDirectory.clear(); }

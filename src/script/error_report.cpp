@@ -101,7 +101,6 @@ void Error_Show(const char* text, bool abort) {
     if (ErrorAborting) return;
     abort = abort || GameOptions_AbortOnError;
     if (ErrorDialogsEnabled && Host_DialogsAllowed()) {
-        Run_BeforeErrorDialog();
         const bool chosen = Error_FormatDialogText(text, !abort);
         abort = abort || chosen;
     }

@@ -1,6 +1,7 @@
 #include "script/scripts.h"
 
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "core/byte_reader.h"
@@ -20,7 +21,14 @@ namespace {
 constexpr char SCRIPT_PREFIX[] = "zvl_Script_";
 
 std::vector<std::unique_ptr<CScript>> Scripts; // empty places are null
-std::vector<std::unique_ptr<CCode>> GlobalInitCode;
+// Run once. They stay, since the functions that they declare may be called later.
+std::vector<std::unique_ptr<CCode>> GlobalInitCode, GameEndCode;
+
+void RunForTheGame(std::vector<std::unique_ptr<CCode>>& kept, int32_t codeIndex) {
+    kept.push_back(std::make_unique<CCode>(codeIndex));
+    ScopedValue result;
+    Code_RunChecked(GlobalObject, GlobalObject, kept.back().get(), result);
+}
 
 int IndexOf(int script) { return script >= FIRST_SCRIPT_ID ? script - FIRST_SCRIPT_ID : script; }
 
@@ -75,11 +83,14 @@ bool Script_Prepare() {
     Debug_WaitForConnection();
     for (int32_t codeIndex : GameCode.globalScripts) {
         if (Run_IsEnding()) break;
-        GlobalInitCode.push_back(std::make_unique<CCode>(codeIndex));
-        ScopedValue result;
-        Code_RunChecked(GlobalObject, GlobalObject, GlobalInitCode.back().get(), result);
+        RunForTheGame(GlobalInitCode, codeIndex);
     }
     return true;
+}
+
+void Script_RunGameEndCode() {
+    for (int32_t codeIndex : std::exchange(GameCode.gameEndScripts, {}))
+        RunForTheGame(GameEndCode, codeIndex);
 }
 
 void Script_Free() {
@@ -87,6 +98,7 @@ void Script_Free() {
                         static_cast<int>(GlobalInitCode.size()));
     Scripts.clear();
     GlobalInitCode.clear();
+    GameEndCode.clear();
 }
 
 int Script_Count() { return static_cast<int>(Scripts.size()); }

@@ -37,6 +37,7 @@ struct ArgumentList {
 void Script_Init();
 bool Script_Load(ByteReader chunk, const ByteReader& file);
 bool Script_Prepare();
+void Script_RunGameEndCode(); // what the game wants to run before it ends, once
 void Script_Free();
 
 int Script_Count();

@@ -111,7 +111,5 @@ struct RunningEvent {
 };
 RunningEvent Run_DescribeEvent();
 bool Run_IsEnding(); // a request to end the game is pending
-// Around the error dialog: before it opens, and after it so that no key stays down.
-void Run_BeforeErrorDialog();
-void Run_ClearInput();
+void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();

@@ -1,8 +1,10 @@
 #include "value/object_release.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
+#include "core/timing.h"
 #include "value/collector_state.h"
 #include "value/properties.h"
 #include "value/ref_array.h"
@@ -49,11 +51,19 @@ void WZObjectBase::Renew(int newSlotCount, uint32_t newDefaultKind) {
     GC_RegisterObject(this);
 }
 
-void WZObjectBase_FreePools() {
+void WZObjectBase_FreePools() { WZObjectBase_FreePools(INT64_MAX); }
+
+int64_t WZObjectBase_FreePools(int64_t budget) {
+    constexpr int BETWEEN_LOOKS_AT_THE_CLOCK = 8;
+    const int64_t start = Timing_Time();
+    int freed = 0;
     for (WZObjectBase*& pool : Pools) {
-        while (pool)
+        while (pool) {
             delete std::exchange(pool, pool->prototype);
+            if (++freed % BETWEEN_LOOKS_AT_THE_CLOCK == 0 && Timing_Time() - start > budget) return 0;
+        }
     }
+    return std::max<int64_t>(budget - (Timing_Time() - start), 0);
 }
 
 // --- releasing one object ---

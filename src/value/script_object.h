@@ -209,6 +209,8 @@ class WZObjectBase : public CInstanceBase {
 // A new object of class WZObjectBase, from the pool of its kind when there is one.
 WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray);
 void WZObjectBase_FreePools();
+// The same for at most so many microseconds. Answers how many of them are left.
+int64_t WZObjectBase_FreePools(int64_t budget);
 
 // Structs with the class "Object" and the prototype that all of them share.
 void Struct_InitAsObject(WZObjectBase* object);

@@ -48,7 +48,7 @@ TEST(FunctionOrder, FamiliesAreComplete) {
     size_t total = 0;
     for (const FunctionFamily& family : Function_Order())
         total += family.names.size();
-    EXPECT_EQ(total, 2397u);
+    EXPECT_EQ(total, 2401u);
     EXPECT_EQ(Function_Order().front().names.front().name, "camera_create");
     // The one name with a blank in it, which the list's form must survive.
     std::vector<std::string> duplicates;

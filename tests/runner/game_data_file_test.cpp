@@ -180,25 +180,22 @@ TEST_F(GameDataFile, JoinsCodeTextsVariablesAndFunctions) {
 TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
     Pack({});
     const std::vector<uint8_t> whole = image;
-    const auto expectFailure = [&](const char* reason) {
-        testing::internal::CaptureStdout();
+    const auto expectFailure = [&] {
         EXPECT_FALSE(Load());
-        const std::string log = testing::internal::GetCapturedStdout();
-        EXPECT_THAT(log, testing::HasSubstr(reason));
-        EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1) << log;
+        EXPECT_THAT(GameDataFault, testing::StartsWith("The game cannot start: "));
     };
     image.pop_back();
-    expectFailure("The game's data file is damaged");
+    expectFailure();
     image.assign(5000, 0x5A);
-    expectFailure("The game's data file is damaged");
+    expectFailure();
     image.clear();
-    expectFailure("The game's data file is damaged");
+    expectFailure();
 
     // Chains that would write outside of the code, or run for ever.
     for (const CodeChunks& chain :
          {CodeChunks{.distance = 0x07000000}, CodeChunks{.references = 0xffffffff}}) {
         Pack(chain);
-        expectFailure("The game's data file is damaged");
+        expectFailure();
     }
 
     image = whole;

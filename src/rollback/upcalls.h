@@ -1,0 +1,23 @@
+// What sessions with other players expect of the floors above them.
+#pragma once
+
+#include <cstdint>
+
+// --- runner: the parts of a frame, which a session runs itself, some frames more than once
+
+struct FrameFunctions {
+    void (*step)(); // all of the following
+    void (*beginStep)();
+    void (*applyQueuedLoad)();
+    void (*readInput)();
+    void (*update)();
+    void (*draw)();
+    void (*collect)();
+    void (*updateActiveLists)();
+    bool (*handleRoomChange)(); // true when the game has ended
+};
+using StepHook = void (*)(const FrameFunctions& functions);
+const FrameFunctions& Run_SetStepHook(StepHook hook); // is called in place of the step; null ends that
+
+void Run_SetCurrentFrame(int64_t frame);
+void Run_SetRollbackManaged(bool managed);

@@ -1,0 +1,7 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable TimeSource_Builtins();
+BuiltinTable GameControl_Builtins(); // the game's end and speed, and the collector

@@ -1,0 +1,111 @@
+#include "runner/command_line.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "core/consoles.h"
+#include "core/timing.h"
+#include "host/process.h"
+#include "runner/game_header.h"
+#include "script/code.h"
+#include "script/error_report.h"
+#include "value/collector.h"
+#include "vm/interpreter.h"
+
+CommandLineOptions CommandLine;
+
+namespace {
+
+std::vector<std::string> Words;
+
+// The option itself, then the word that belongs to it.
+using OptionEffect = void (*)(const std::string& option, const std::string& value);
+
+void Nothing(const std::string&, const std::string&) {}
+// Whoever builds what such an option asks for gives it its effect.
+void NotYet(const std::string& option, const std::string&) {
+    DebugConsole.Output("%s is not available yet\n", option.c_str());
+}
+
+void RunHeadless() {
+    CommandLine.headless = true;
+    GC_On = false;
+    Host_AllowDialogs(false);
+}
+
+struct Option {
+    const char* word;
+    int values;
+    OptionEffect effect;
+};
+
+constexpr Option OPTIONS[] = {
+    {"-game", 1, [](auto&, auto& file) { CommandLine.gameFile = file; }},
+    {"-exit", 1, [](auto&, auto& file) { CommandLine.nextGame = file; }},
+    {"-headless", 0, [](auto&, auto&) { RunHeadless(); }},
+    {"-inawindow", 0, [](auto&, auto&) { Runner_InAWindow = true; }},
+    {"-noaudio", 0, [](auto&, auto&) { CommandLine.audioOff = true; }},
+    {"-noerrors", 0, [](auto&, auto&) { CommandLine.errorsHidden = true; }},
+    {"-steam", 0, [](auto&, auto&) { CommandLine.store = true; }},
+    {"-output", 1, [](auto&, auto& file) { Console_SetOutputFile(file); }},
+    {"-debugoutput", 1, [](auto&, auto& file) { Console_SetDebugOutputFile(file); }},
+    {"-outputdebugstring", 0, [](auto&, auto&) { Console_SetDebuggerOutput(true); }},
+    {"-trace", 0, [](auto&, auto&) { VM_TraceCalls = true; }},
+    {"-oldexec", 0, [](auto&, auto&) { Code_ExecutionOff = true; }},
+    {"-sleepmargin", 1,
+     [](auto&, auto& number) {
+         SleepMargin = std::max(std::atoi(number.c_str()), 0);
+         CommandLine.sleepMarginGiven = true;
+     }},
+
+    {"-debug", 0,
+     [](auto& option, auto& value) {
+         if (CommandLine.gameFile.empty()) NotYet(option, value);
+     }},
+    {"-audiodebug", 0, NotYet},
+    {"-networkdebug", 0, NotYet},
+    {"-profiledump", 2, NotYet},
+    {"-minidump", 0, NotYet},
+    {"-fullminidump", 0, NotYet},
+    {"-minidumpdir", 1, NotYet},
+    {"-record", 1, NotYet},
+    {"-playback", 1, NotYet},
+    {"-ext", 0, NotYet},
+    {"-nodirectinput", 0, NotYet},
+
+    // Old tools give these; they mean nothing any more.
+    {"-dir", 1, Nothing},
+    {"-wzdebugpath", 1, Nothing},
+    {"-vmtrace", 0, Nothing},
+    {"-software", 0, Nothing},
+    {"-intel", 0, Nothing},
+    {"-vanillaGFX", 0, Nothing},
+    {"-multivb", 0, Nothing},
+    {"-novb", 0, Nothing},
+    {"-manualvsync", 0, Nothing},
+    {"-compresstextures", 0, Nothing},
+    {"-runTest", 0, Nothing},
+};
+
+} // namespace
+
+void Runner_ParseCommandLine(const std::vector<std::string>& words) {
+    Words = words;
+    // What only the words of this game decide. Everything else stays as an earlier game had it.
+    Code_ExecutionOff = false;
+    CommandLine.audioOff = false;
+    Runner_InAWindow = false;
+    ErrorDialogsEnabled = !CommandLine.errorsHidden;
+
+    for (size_t at = 1; at < words.size(); ++at) {
+        const std::string& word = words[at];
+        const auto option =
+            std::ranges::find_if(OPTIONS, [&](const Option& option) { return word == option.word; });
+        if (option == std::end(OPTIONS)) continue;
+        const std::string value = option->values > 0 && at + 1 < words.size() ? words[at + 1] : "";
+        at += option->values;
+        option->effect(word, value);
+    }
+}
+
+const std::vector<std::string>& Runner_GetCommandLineWords() { return Words; }

@@ -1,0 +1,21 @@
+// What the program was asked for when it was started. Wishes that concern a folder below are handed to it as
+// the words are read; the others stand here.
+#pragma once
+
+#include <string>
+#include <vector>
+
+struct CommandLineOptions {
+    std::string gameFile; // "-game"; whoever calls the parser puts the default here first
+    std::string nextGame; // "-exit": played when this game has ended
+    bool headless = false;
+    bool audioOff = false;
+    bool store = false;            // "-steam"
+    bool errorsHidden = false;     // "-noerrors"
+    bool sleepMarginGiven = false; // options.ini then has no say
+};
+extern CommandLineOptions CommandLine;
+
+// The first word is the program's own name. Words that are no options are left out.
+void Runner_ParseCommandLine(const std::vector<std::string>& words);
+const std::vector<std::string>& Runner_GetCommandLineWords(); // as last parsed

@@ -1,0 +1,32 @@
+// What error reports ask of the running game, and what follows from an error.
+#include "input/input_state.h"
+#include "object/events.h"
+#include "object/objects.h"
+#include "object/timelines.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "runner/main_window.h"
+#include "script/upcalls.h"
+
+RunningEvent Run_DescribeEvent() {
+    constexpr int ROOM_CODE = -2;
+    RunningEvent event{.type = EventTypeCurrent, .number = EventNumber};
+    if (event.type == ROOM_CODE)
+        event.subject = Room_Name(CurrentRoomIndex);
+    else if (event.type == EVENT_TIMELINE)
+        event.subject = TimeLine_GetName(EventObject);
+    else
+        event.subject = Object_GetName(EventObject);
+    return event;
+}
+
+bool Run_IsEnding() {
+    return RoomChangeRequest == ROOM_CHANGE_END_GAME || RoomChangeRequest == ROOM_CHANGE_ABORT;
+}
+
+void Run_ClearInput() { IO_Clear(); }
+
+void Run_EndAfterError() {
+    RoomChangeRequest = ROOM_CHANGE_ABORT;
+    Runner_PostQuit();
+}

@@ -1,0 +1,113 @@
+// How game code ends, restarts and paces the game, and what it may tell and ask the garbage collector.
+#include <algorithm>
+
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/game_speed.h"
+#include "graphics/upcalls.h"
+#include "room/room_changes.h"
+#include "runner/builtin_tables.h"
+#include "runner/program.h"
+#include "script/scripts.h"
+#include "value/arguments.h"
+#include "value/collector.h"
+#include "value/ref_array.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+namespace {
+
+// --- end and restart ---
+
+void EndGame(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    static bool ending = false; // the game's own last code may ask again
+    result = RValue::Real(0);
+    if (argc > 0) ExitCode = Arg_GetInt32(args, 0);
+    if (ending) return;
+    OutputConsole.Output("###game_end###%d\n", ExitCode);
+    struct Ending {
+        Ending() { ending = true; }
+        ~Ending() { ending = false; }
+    } scope;
+    Script_RunGameEndCode();
+    RoomChangeRequest = ROOM_CHANGE_END_GAME;
+}
+
+void RestartGame(RValue&, CInstance*, CInstance*, int, RValue*) {
+    RoomChangeRequest = ROOM_CHANGE_RESTART;
+    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "Game restarted");
+}
+
+// --- speed. Type 0 is frames a second, type 1 microseconds a frame ---
+
+void GetSpeed(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const double rate = GameSpeed.rate;
+    const bool microseconds = Arg_GetInt32(args, 0) != 0;
+    result = RValue::Real(rate <= 0 ? 0 : microseconds ? 1e6 / rate : rate);
+}
+
+void SetSpeed(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    const double value = Arg_GetReal(args, 0);
+    const int type = Arg_GetInt32(args, 1);
+    if (value < 0)
+        Error_Raise("game_set_speed() - game time can't run backwards");
+    else if (value == 0 || type == 0)
+        GameSpeed_SetFPS(value);
+    else if (type == 1)
+        GameSpeed_SetFPS(1e6 / value);
+}
+
+// --- the collector ---
+
+void Collect(RValue&, CInstance*, CInstance*, int, RValue*) { GC_Request(); }
+void EnableCollector(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    GC_SetEnabled(Arg_GetBool(args, 0));
+}
+void IsCollectorEnabled(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Real(GC_IsEnabled());
+}
+void SetTargetFrameTime(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    GC_SetTargetFrameTime(std::max<int64_t>(Arg_GetInt64(args, 0), 0));
+}
+void GetTargetFrameTime(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Int64(GC_GetTargetFrameTime());
+}
+
+void GetStatistics(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    const GCStatistics statistics = GC_GetStatistics();
+    Struct_NewValue(result);
+    Struct_InitAsObject(result);
+    const std::pair<const char*, double> members[] = {
+        {"objects_touched", statistics.objectsTouched},
+        {"objects_collected", statistics.objectsCollected},
+        {"traversal_time", static_cast<double>(statistics.traversalTime)},
+        {"collection_time", static_cast<double>(statistics.collectionTime)},
+        {"gc_frame", statistics.frame},
+        {"generation_collected", statistics.generationCollected},
+        {"num_generations", GC_GENERATION_COUNT},
+    };
+    for (const auto& [name, number] : members)
+        result.object->AddReal(name, number, PROPERTY_NORMAL);
+    double counts[GC_GENERATION_COUNT];
+    std::ranges::copy(statistics.objectsInGeneration, counts);
+    ScopedValue list;
+    Array_CreateFromReals(list, GC_GENERATION_COUNT, counts);
+    result.object->Add("num_objects_in_generation", list, PROPERTY_NORMAL);
+}
+
+constexpr BuiltinRow ROWS[] = {
+    {"game_end", EndGame, -1},
+    {"game_restart", RestartGame, 0},
+    {"game_set_speed", SetSpeed, 2},
+    {"game_get_speed", GetSpeed, 2},
+    {"gc_collect", Collect, 0},
+    {"gc_enable", EnableCollector, 1},
+    {"gc_is_enabled", IsCollectorEnabled, 0},
+    {"gc_get_stats", GetStatistics, 0},
+    {"gc_target_frame_time", SetTargetFrameTime, 1},
+    {"gc_get_target_frame_time", GetTargetFrameTime, 1},
+};
+
+} // namespace
+
+BuiltinTable GameControl_Builtins() { return ROWS; }

@@ -1,0 +1,13 @@
+// The game's window, and the one place where its events are read: keys and mouse go to the input folder,
+// sizes and the focus to the display.
+#pragma once
+
+bool Runner_CreateMainWindow(int width, int height); // false without a display
+void Runner_DestroyWindow();
+void Runner_ProcessMessages(); // does nothing on other threads than the main thread
+void Runner_PostQuit();        // ends the game at the next look at the events
+void Runner_BringToFront();
+void Runner_ShowMessage(const char* text); // returns when the player has closed it
+
+// The player has changed the window's size since the last call.
+bool Runner_TakeUserResize();

@@ -1,0 +1,65 @@
+#include "runner/program.h"
+
+#include <utility>
+
+#include "core/timing.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "input/input_state.h"
+#include "runner/command_line.h"
+#include "runner/frame_loop.h"
+#include "runner/main_window.h"
+#include "runner/packed_names.h"
+#include "runner/start_up.h"
+
+int ExitCode = 0;
+
+namespace {
+
+using Words = std::vector<std::string>;
+
+std::string FindDefaultGame() {
+    const std::string program = Host_ProgramPath();
+    const std::string file = program.substr(0, program.rfind('/') + 1) + "data.win";
+    return HostFile().Open(file, "rb") ? file : "";
+}
+
+void PlayFrames() {
+    Runner_BringToFront();
+    while (GameRunning) {
+        Run_Frame();
+        Runner_ProcessMessages();
+    }
+    Run_EndGame();
+}
+
+// Answers the command line of the game that comes after this one; empty when none does.
+Words PlayGame(const Words& words) {
+    CommandLine.gameFile = FindDefaultGame();
+    Runner_ParseCommandLine(words);
+    Runner_EarlyInit();
+    Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
+    if (!Runner_Init())
+        ExitCode = 1;
+    else if (!CommandLine.headless)
+        PlayFrames();
+    IO_Shutdown();
+    Runner_Shutdown();
+    Runner_ResetGlobals();
+    const std::string next = std::exchange(CommandLine.nextGame, "");
+    return next.empty() ? Words() : Words{words[0], "-game", next};
+}
+
+} // namespace
+
+int Runner_Main() {
+    ExitCode = 0;
+    UnpackFileNames(Host_CurrentFolder());
+    Words words = Host_CommandLine();
+    words.insert(words.begin(), Host_ProgramPath());
+    while (!words.empty())
+        words = PlayGame(words);
+    Timing_SetSchedulerResolution(0);
+    return ExitCode;
+}

@@ -1,0 +1,95 @@
+// The end of a game, and the traces of it that must not reach the next one.
+#include "collision/collision_tree.h"
+#include "core/game_speed.h"
+#include "data/buffer_table.h"
+#include "data/ds_tables.h"
+#include "graphics/device.h"
+#include "graphics/textures.h"
+#include "graphics/vertex_formats.h"
+#include "graphics/view.h"
+#include "graphics/window_services.h"
+#include "network/async_events.h"
+#include "object/builtin_variables.h"
+#include "object/events.h"
+#include "object/game_state.h"
+#include "object/objects.h"
+#include "object/timelines.h"
+#include "room/cameras.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "room/rooms.h"
+#include "runner/command_line.h"
+#include "runner/frame_loop.h"
+#include "runner/game_files.h"
+#include "runner/game_header.h"
+#include "runner/game_options.h"
+#include "runner/game_variables.h"
+#include "runner/languages.h"
+#include "runner/main_window.h"
+#include "runner/room_switching.h"
+#include "runner/start_up.h"
+#include "runner/time_sources.h"
+#include "script/builtin_functions.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/scripts.h"
+#include "script/variables.h"
+#include "sprite/backgrounds.h"
+#include "sprite/sprites.h"
+#include "text/fonts.h"
+#include "text/text_drawing.h"
+#include "value/collector.h"
+#include "value/object_release.h"
+
+namespace {
+
+// In this order. What a routine frees may still be looked at by those before it, never by those behind it.
+constexpr void (*ENDS[])() = {
+    TimeSources_Free,     Function_FreeAll,      Room_Free,          CInstance_FreeIdHash,
+    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,        Sprite_FreeAll,
+    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll, Script_Free,
+    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,          Text_Free,
+    TimeLine_FreeAll,     Runner_FreeGameData,   GR_Shutdown,        Runner_DestroyWindow,
+    AsyncEvent_FreeAll,   Buffer_FreeAll,
+};
+
+void EndCollector() {
+    GC_Shutdown();
+    DS_FreeAll();
+    if (!CommandLine.headless) GC_Collect();
+    GC_ResetGenerations();
+}
+
+} // namespace
+
+void Runner_Shutdown() {
+    GC_SetGameRunning(false);
+    try {
+        for (void (*end)() : ENDS)
+            end();
+        EndCollector();
+    } catch (const WZZVLException& exception) {
+        Exception_ReportUncaught(exception.Value());
+    }
+}
+
+void Runner_ResetGlobals() {
+    GameRunning = false;
+    RoomChangeRequest = ROOM_CHANGE_NONE;
+    CurrentRoomIndex = 0;
+    Game = {};
+    Header = {};
+    Languages = {};
+    Options_ForgetAll();
+    Run_GameFilePath.clear();
+    Variable_ForgetWorkingDirectory();
+    ApplicationSurface = {};
+    GameDisplay = {};
+    GamePacing = {};
+    GameWindowLimits = {};
+    GameSpeed = {};
+    GlobalScope = nullptr;
+    Error_Reset();
+    GC_Collect();
+    WZObjectBase_FreePools();
+}

@@ -1,0 +1,156 @@
+#include "runner/start_up.h"
+
+#include "core/consoles.h"
+#include "core/memory_manager.h"
+#include "core/timing.h"
+#include "graphics/device.h"
+#include "graphics/primitives.h"
+#include "graphics/render_state.h"
+#include "graphics/upcalls.h"
+#include "graphics/window_services.h"
+#include "input/input_state.h"
+#include "object/game_state.h"
+#include "object/objects.h"
+#include "runner/command_line.h"
+#include "runner/debug_information.h"
+#include "runner/frame_loop.h"
+#include "runner/function_registration.h"
+#include "runner/game_data_file.h"
+#include "runner/game_files.h"
+#include "runner/game_header.h"
+#include "runner/main_window.h"
+#include "runner/room_switching.h"
+#include "runner/splash.h"
+#include "runner/variable_tables.h"
+#include "script/errors.h"
+#include "script/scripts.h"
+#include "value/collector.h"
+
+// --- without a game ----------------------------------------------------------------------------------------
+
+void Runner_EarlyInit() {
+    MemoryManager_Init();
+    MemoryManager_SetOutOfMemoryHandler([](const char* message, bool) { Error_Raise("%s", message); });
+    try {
+        Timing_Init();
+        GR_Draw_InitCircleTable();
+        Window_ResetViewPorts();
+        Game = {};
+        DrawEventsEnabled = true;
+        ApplicationSurface = {};
+        Variable_RegisterBuiltIns();
+        ChangedObjectList.Clear();
+        DepthChangeList.Clear();
+        Camera_RegisterFunctions();
+        Runner_ProcessMessages(); // what an earlier game has left
+    } catch (const WZZVLException& exception) {
+        Exception_ReportUncaught(exception.Value());
+    }
+}
+
+// --- with one ----------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr char BANNER[] = "\n***************************************\n"
+                          "*     Wuzu Games Runner v%d.%d(%d)[r%d]    *\n"
+                          "***************************************\t \n";
+
+bool Fail(const std::string& message) {
+    Runner_ShowMessage(message.c_str());
+    return false;
+}
+
+bool ReadCode() {
+    if (!Code_Load(GameFile.data(), GameFile.size())) return Fail(GameDataFault);
+    // The name becomes a folder in the player's home.
+    const std::string& name = Header.projectName;
+    if (name == "." || name == ".." || name.find_first_of("/\\") != std::string::npos)
+        return Fail("The game cannot start: its name, \"" + name + "\", cannot be the name of a folder");
+    DebugInformation_Load(Run_GameFilePath);
+    return true;
+}
+
+bool CreateGameWindow() {
+    const GameWindowHeader size = Runner_GetWindowHeader();
+    ApplicationSurface.width = size.width;
+    ApplicationSurface.height = size.height;
+    return Runner_CreateMainWindow(size.width, size.height);
+}
+
+bool ShowSplash() {
+    if (!CommandLine.headless) Splash_Show();
+    return true;
+}
+
+bool LoadGameData() {
+    StartupConsole.Output("LoadGameData()\n");
+    if (LoadGameChunks(GameFile.data(), GameFile.size())) return true;
+    DebugConsole.Output("Failed to load the game\n");
+    return GameDataFault.empty() ? false : Fail(GameDataFault);
+}
+
+struct Preparation {
+    const char* logLine;
+    bool (*run)(); // null: not built yet
+    const char* failure;
+};
+constexpr Preparation PREPARATIONS[] = {
+    {"Extension_Prepare() \n", nullptr, "Failed to prepare extension packages."},
+    {"Script_Prepare() \n", Script_Prepare, "Failed to compile the scripts."},
+    {"Object_Prepare() \n", [] { return Object_Prepare(), true; },
+     "Failed to compile the actions in the objects."},
+    {"", nullptr, "Failed to prepare Sequences"},
+};
+
+bool PrepareGame() {
+    ResetRunState();
+    for (const Preparation& preparation : PREPARATIONS) {
+        if (!preparation.run) continue;
+        StartupConsole.Output("%s", preparation.logLine);
+        if (!preparation.run()) return Fail(preparation.failure);
+    }
+    StartupConsole.Output("InitGraphics() \n");
+    RenderStates.PushState();
+    StartupConsole.Output("Finished PrepareGame() \n");
+    return true;
+}
+
+template<auto Routine> bool Run() {
+    Routine();
+    return true;
+}
+
+struct StartStep {
+    const char* logLine;
+    bool (*run)();
+};
+constexpr StartStep START_STEPS[] = {
+    {"", RunnerLoadGame},
+    {"Get Resolution\n", ReadCode},
+    {"Create Window\n", CreateGameWindow},
+    {"Init Graphics\n", GR_D3D_Init},
+    {"IO Init\n", Run<IO_Init>},
+    {"Process Messages\n", Run<Runner_ProcessMessages>},
+    {"Splash!\n", ShowSplash},
+    {"Start Frame\n", Start_Frame},
+    {"Do The Work\n", LoadGameData},
+    {"PrepareGame()\n", PrepareGame},
+    {"Run_Start\n", Run<Run_Start>},
+};
+
+} // namespace
+
+bool Runner_Init() {
+    constexpr int MAJOR = 1, MINOR = 0, BUILD = 0, REVISION = 0;
+    StartupConsole.Output(BANNER, MAJOR, MINOR, BUILD, REVISION);
+    try {
+        for (const StartStep& step : START_STEPS) {
+            StartupConsole.Output("%s", step.logLine);
+            if (!step.run()) return false;
+        }
+        return true;
+    } catch (const WZZVLException& exception) {
+        Exception_ReportUncaught(exception.Value());
+    }
+}

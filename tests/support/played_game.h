@@ -1,0 +1,101 @@
+// A little game that runs frame by frame, from its data file on, as the program itself would run it. Nothing
+// is seen of it: the graphics device is the recorder, and time passes only with the frames. Game code leaves
+// notes of what it does, by the instructions of Note.
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "graphics/device.h"
+#include "host/fake_clock.h"
+#include "host/gpu_recorder.h"
+#include "host/process.h"
+#include "packer/game_builder.h"
+#include "runner/command_line.h"
+#include "runner/frame_loop.h"
+#include "runner/frame_timing.h"
+#include "runner/start_up.h"
+#include "value/scoped_value.h"
+#include "value/script_object.h"
+#include "value/upcalls.h"
+
+inline std::string Note(const std::string& text) {
+    return "push.v global.notes\npush.s \"" + text + " \"\nadd.s.v\npop.v.v global.notes\n";
+}
+// The value of a variable, as a text.
+inline std::string NoteValue(const std::string& variable) {
+    return "push.v global.notes\npush.v " + variable +
+           "\ncall.i string 1\nadd.v.v\npush.s \" \"\nadd.s.v\npop.v.v global.notes\n";
+}
+
+class TemporaryFile {
+  public:
+    explicit TemporaryFile(const std::vector<uint8_t>& bytes, const std::string& ending = ".win") {
+        std::string name = (std::filesystem::temp_directory_path() / "game-XXXXXX").string() + ending;
+        const int handle = mkstemps(name.data(), static_cast<int>(ending.size()));
+        if (handle >= 0) std::fclose(fdopen(handle, "w"));
+        path = name;
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    }
+    ~TemporaryFile() { std::filesystem::remove(path); }
+    TemporaryFile(const TemporaryFile&) = delete;
+    TemporaryFile& operator=(const TemporaryFile&) = delete;
+
+    std::string path;
+};
+
+class PlayedGame {
+  public:
+    explicit PlayedGame(packer::GameBuilder game) : file(Pack(std::move(game))) {
+        setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        Host_Start(0, nullptr, "test");
+        auto device = std::make_unique<GpuRecorder>();
+        device->recording = false;
+        GR_UseDevice(std::move(device));
+        FrameLimiting = false;
+        Runner_ParseCommandLine({"test", "-game", file.path});
+        Runner_EarlyInit();
+        if (!Runner_Init()) throw std::runtime_error("the game does not start");
+    }
+    ~PlayedGame() {
+        Run_EndGame();
+        Runner_Shutdown();
+        Runner_ResetGlobals();
+        FrameLimiting = true;
+        GR_UseDevice(nullptr);
+        Host_Stop();
+    }
+
+    void Frames(int count, int64_t microseconds = 16'667) {
+        for (; count > 0; --count) {
+            clock.Advance(microseconds);
+            Run_Frame();
+        }
+    }
+    // What game code has noted since the last call, without the last blank.
+    static std::string TakeNotes() {
+        RValue& notes = GlobalObject->GetVarByName("notes");
+        std::string text = RValue_GetText(notes);
+        RValue_Assign(notes, ScopedValue(""));
+        if (!text.empty()) text.pop_back();
+        return text;
+    }
+    std::string FrameNotes(int count = 1) {
+        Frames(count);
+        return TakeNotes();
+    }
+
+  private:
+    static std::vector<uint8_t> Pack(packer::GameBuilder game) {
+        game.globalCode.insert(game.globalCode.begin(), {"notes", "push.s \"\"\npop.v.s global.notes"});
+        return game.Pack();
+    }
+
+    HostFakeClock clock;
+    TemporaryFile file;
+};
