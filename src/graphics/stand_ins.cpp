@@ -1,8 +1,9 @@
-// Holds the place of the game's own shaders and of layer effects: none can be made yet, so none is ever bound
-// and no value is an effect.
+// Holds the place of the game's own shaders, of layer effects and of vertex buffers: none can be made yet, so
+// none is ever bound, no value is an effect, and no function writes vertices.
 #include "core/consoles.h"
 #include "graphics/layer_effects.h"
 #include "graphics/shaders.h"
+#include "script/upcalls.h"
 
 CShader* Shader_GetCurrent() { return nullptr; }
 void Shader_SetCurrent(CShader*) {}
@@ -23,3 +24,5 @@ void Shader_Reset() {}
 
 WZObjectBase* FX_GetHostOfStruct(const RValue&) { return nullptr; }
 void FX_CallStructMethod(WZObjectBase*, const char*, int, RValue*) {}
+
+void SetVertexWriterFunctions(bool) {}
