@@ -1,6 +1,7 @@
 // Instances keep their velocity twice, as two components and as length and direction. After a change of one
 // form, these bring the other into line. All of it is in single precision, and results that should be whole
-// numbers are: games compare speeds with 0 and directions with 90.
+// numbers are: games compare speeds with 0 and directions with 90. Friction, gravity and motion_add change
+// both forms.
 #include <cmath>
 
 #include "object/instance.h"
@@ -23,6 +24,14 @@ float DirectionOf(float h, float v) {
     return angle > 0 ? 360.0f - angle : -angle;
 }
 
+// Never turns round what it slows down, nor moves what stands still.
+float AfterFriction(float speed, float friction) {
+    if (speed == 0) return 0;
+    const float slowed = speed > 0 ? speed - friction : speed + friction;
+    const bool crossesZero = speed > 0 ? slowed < 0 : slowed > 0;
+    return crossesZero ? 0 : slowed;
+}
+
 } // namespace
 
 void CInstance::UpdateDirectionSpeed() {
@@ -36,4 +45,19 @@ void CInstance::UpdateHVSpeed() {
     hspeed = SnapToWhole(std::cos(angle) * speed);
     vspeed = SnapToWhole(std::sin(angle) * -speed);
     MarkShapeChanged();
+}
+
+void CInstance::ApplyFrictionGravity() {
+    if (const float slowed = AfterFriction(speed, friction); slowed != speed) {
+        speed = slowed;
+        UpdateHVSpeed();
+    }
+    if (gravity != 0) AddMotion(gravity_direction, gravity);
+}
+
+void CInstance::AddMotion(float motionDirection, float motionSpeed) {
+    const float angle = motionDirection * PI / 180.0f;
+    hspeed += std::cos(angle) * motionSpeed;
+    vspeed -= std::sin(angle) * motionSpeed;
+    UpdateDirectionSpeed();
 }
