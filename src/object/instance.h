@@ -18,6 +18,7 @@ class CObject;
 class CPhysicsObject;
 class CRoom;
 class CSkeletonInstance;
+struct RTreeNode;
 struct RotatedBox;
 
 enum InstanceFlags : uint32_t {
@@ -138,6 +139,7 @@ class CInstance : public WZObjectBase {
     uint16_t m_nMouseOver = 0;           // input: whether the pointer was over it
     InstanceLink collisionCandidateLink; // collision: to be looked at in the next collision pass
     InstanceLink treeUpdateLink;         // collision: its entry in the tree is out of date
+    RTreeNode* treeNode = nullptr;       // collision: where the tree keeps its entry
     InstanceLink changedObjectLink;      // the lists at the end of this header
     InstanceLink activationLink;
     InstanceLink depthLink;

@@ -1,0 +1,32 @@
+// Whether an instance touches a point, a shape or another instance. The box decides first; where a sprite
+// asks for it, the box turned with the instance comes next, and its mask last. Boxes are brought up to date
+// on the way, nothing else changes. Neither the dead nor instances without a sprite ever touch anything;
+// callers leave out deactivated ones themselves. The tests for shapes are members of CInstance.
+#pragma once
+
+#include "object/instance.h"
+#include "object/upcalls.h" // Compute_BoundingBox
+#include "sprite/sprites.h"
+
+// The box of an instance's mask as it lies in the room when the instance is turned.
+struct RotatedBox {
+    struct Point {
+        float x, y;
+    };
+    Point corners[4]; // upper left, upper right, lower right and lower left before the turn
+
+    // Shapes that only share an edge do not overlap.
+    bool OverlapsBox(const RotatedBox& other) const;
+    bool OverlapsSegment(Point start, Point end) const;
+    bool OverlapsEllipse(Point centre, float radiusX, float radiusY) const; // generous near the corners
+    bool ContainsPoint(Point point) const;
+};
+
+// What it collides with: its mask_index or else its sprite. Null when there is none.
+CSprite* Instance_GetMaskSprite(const CInstance& instance);
+
+// Without `refresh` the boxes are taken as they were last computed.
+bool Collision_Instance(CInstance* first, CInstance* second, bool refresh);
+
+// How far right and bottom edges reach beyond the numbers of the box. See InclusiveBBoxCollision.
+inline float BBox_EdgeTolerance() { return InclusiveBBoxCollision ? 1.0f : -0.00001f; }
