@@ -1,8 +1,9 @@
-// Tests of points, rectangles, circles and triangles against each other, without any instance.
+// Shapes against each other, without any instance. The functions of game code are in geometry_builtins.cpp.
 #pragma once
 
 #include <cstdint>
 
+// The edge between the second and the third corner is not part of the triangle, the other two are.
 bool Geom_PointInTriangle(float x, float y, float x1, float y1, float x2, float y2, float x3, float y3);
 
 // An instance in a list that is put in order by distance.
@@ -10,4 +11,7 @@ struct InstanceDistance {
     int32_t id;
     float squaredDistance;
 };
-int Geom_CompareDistance(const InstanceDistance& left, const InstanceDistance& right); // -1, 0 or 1
+// -1 when the left one is nearer, 1 when the right one is, else 0.
+inline int Geom_CompareDistance(const InstanceDistance& left, const InstanceDistance& right) {
+    return (left.squaredDistance > right.squaredDistance) - (left.squaredDistance < right.squaredDistance);
+}

@@ -2,6 +2,7 @@
 // shown.
 #include <string>
 
+#include "builtins/upcalls.h"
 #include "core/consoles.h"
 #include "graphics/upcalls.h"
 #include "script/upcalls.h"
@@ -25,6 +26,7 @@ void Breakpoints_Unpatch() {}
 void Breakpoints_Apply() {}
 
 void Debug_PostEvent(int, const char*, ...) {} // there is no debugger to tell
+uint32_t DebugOverlayFlags = 0;
 void DebugOverlay_Init() {}
 void DebugOverlay_StartFrame() {}
 void DebugOverlay_Draw() {}

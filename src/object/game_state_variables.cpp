@@ -6,12 +6,12 @@
 #include <limits>
 #include <utility>
 
+#include "builtins/dates.h"
 #include "core/consoles.h"
 #include "core/timing.h"
 #include "graphics/device.h"
 #include "graphics/view.h"
 #include "graphics/window_services.h"
-#include "host/clock.h"
 #include "host/process.h"
 #include "network/async_events.h"
 #include "object/builtin_variables.h"
@@ -173,9 +173,7 @@ bool GetCurrentTime(Self, int, RValue& result) {
     return true;
 }
 template<int std::tm::*Part, int FirstValue> bool GetDatePart(Self, int, RValue& result) {
-    std::tm now{};
-    Host_BreakDownTime(Host_CalendarSeconds(), true, now);
-    result = RValue::Real(now.*Part + FirstValue);
+    result = RValue::Real(Date_CurrentTime().*Part + FirstValue);
     return true;
 }
 

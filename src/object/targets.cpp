@@ -1,6 +1,7 @@
 // What the numbers mean by which game code names instances.
 #include <algorithm>
 
+#include "builtins/upcalls.h"
 #include "object/objects.h"
 #include "script/upcalls.h"
 #include "value/upcalls.h"
@@ -140,6 +141,14 @@ bool IsReachable(const CInstance& instance, int target) {
 
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target) {
     return CInstanceIterator(target, self, other).Current();
+}
+
+void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int target,
+                              std::vector<WZObjectBase*>& out) {
+    for (CInstanceIterator walk(target, self, other); WZObjectBase* object = walk.Current(); walk.Next()) {
+        const CInstance* instance = Object_AsInstance(object);
+        if (!instance || instance->IsAlive()) out.push_back(object);
+    }
 }
 
 WZObjectBase* Instance_FirstLive(int target) {

@@ -3,6 +3,7 @@
 // table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
 #include "runner/function_tables.h"
 
+#include "builtins/builtin_tables.h"
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "object/builtin_tables.h"
@@ -14,12 +15,50 @@
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
-        TimeSource_Builtins(), GameControl_Builtins(), Intrinsic_Builtins(), Script_Builtins(),
-        Callstack_Builtins(),  GpuState_Builtins(),    Matrix_Builtins(),    Light_Builtins(),
-        DsTable_Builtins(),    DsList_Builtins(),      DsMap_Builtins(),     Buffer_Builtins(),
-        Texture_Builtins(),    Surface_Builtins(),     Draw_Builtins(),      SpriteDrawing_Builtins(),
-        Background_Builtins(), Instance_Builtins(),    Object_Builtins(),    Event_Builtins(),
-        Timeline_Builtins(),   Font_Builtins(),        Text_Builtins(),      Room_Builtins(),
+        // builtins
+        Maths_Builtins(),
+        Vector_Builtins(),
+        Type_Builtins(),
+        Random_Builtins(),
+        String_Builtins(),
+        Array_Builtins(),
+        Date_Builtins(),
+        Variable_Builtins(),
+        Method_Builtins(),
+        Debug_Builtins(),
+        Geometry_Builtins(),
+        // script
+        Intrinsic_Builtins(),
+        Script_Builtins(),
+        Callstack_Builtins(),
+        // data
+        DsTable_Builtins(),
+        DsList_Builtins(),
+        DsMap_Builtins(),
+        Buffer_Builtins(),
+        // graphics
+        GpuState_Builtins(),
+        Matrix_Builtins(),
+        Light_Builtins(),
+        Texture_Builtins(),
+        Surface_Builtins(),
+        Draw_Builtins(),
+        // sprite
+        SpriteDrawing_Builtins(),
+        Background_Builtins(),
+        // text
+        Font_Builtins(),
+        Text_Builtins(),
+        // object
+        Instance_Builtins(),
+        Object_Builtins(),
+        Event_Builtins(),
+        Timeline_Builtins(),
+        // room
+        Room_Builtins(),
         Camera_Builtins(),
+        // runner
+        TimeSource_Builtins(),
+        GameControl_Builtins(),
     };
 }

@@ -1,0 +1,91 @@
+#include "builtins/arrays.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "builtins/merge_sort.h"
+#include "script/builtin_functions.h"
+#include "script/errors.h"
+#include "value/collector.h"
+#include "value/comparison.h"
+#include "value/conversions.h"
+#include "value/scoped_value.h"
+
+namespace {
+
+using Elements = std::vector<RValue>; // bits of the array's own elements, whose references they leave alone
+
+bool AllAre(const Elements& elements, ValueKind kind) {
+    return std::all_of(elements.begin(), elements.end(),
+                       [kind](const RValue& element) { return RValue_GetKind(element) == kind; });
+}
+
+// Arrays of numbers or of texts alone are what games mostly sort. Their order never contradicts itself, so
+// the library's faster sort will do. Within the tolerance of comparisons any order is right, the exact one
+// too.
+void SortReals(Elements& elements) {
+    const auto numbersEnd = std::partition(elements.begin(), elements.end(),
+                                           [](const RValue& element) { return !std::isnan(element.real); });
+    std::sort(elements.begin(), numbersEnd, [](const RValue& a, const RValue& b) { return a.real < b.real; });
+}
+void SortTexts(Elements& elements) {
+    std::sort(elements.begin(), elements.end(), [](const RValue& a, const RValue& b) {
+        return std::strcmp(RValue_GetText(a), RValue_GetText(b)) < 0;
+    });
+}
+
+// The game's function, until it throws.
+class GameOrder {
+  public:
+    GameOrder(const RValue& function, WZObjectBase* self, WZObjectBase* other)
+        : function(function), self(self), other(other) {}
+
+    bool BelongsBehind(RValue& first, RValue& second) {
+        if (ExceptionInFlight.unwinding) return false;
+        ScopedValue answer;
+        RValue* arguments[] = {&first, &second};
+        Script_CallMethod(self, other, answer, 2, function, arguments);
+        return !ExceptionInFlight.unwinding && RValue_ToInt32(answer) > 0;
+    }
+
+  private:
+    const RValue& function;
+    WZObjectBase* self;
+    WZObjectBase* other;
+};
+
+} // namespace
+
+void Array_Sort(RefDynamicArrayOfRValue& array, bool ascending) {
+    Elements elements(array.items, array.items + array.length);
+    if (AllAre(elements, VALUE_REAL)) {
+        SortReals(elements);
+    } else if (AllAre(elements, VALUE_STRING)) {
+        SortTexts(elements);
+    } else {
+        MergeSort(elements, [](const RValue& first, const RValue& second) {
+            const int order = RValue_Compare(second, first, Math_Epsilon, false);
+            return order < 0 && order != NOT_COMPARABLE;
+        });
+    }
+    if (!ascending) std::reverse(elements.begin(), elements.end());
+    std::copy(elements.begin(), elements.end(), array.items);
+}
+
+void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& function, WZObjectBase* self,
+                  WZObjectBase* other) {
+    std::vector<ScopedValue> elements;
+    for (int index = 0; index < array.length; ++index)
+        elements.push_back(ScopedValue::CopyOf(array.items[index]));
+    GameOrder order(function, self, other);
+    MergeSort(elements, [&](RValue& first, RValue& second) { return order.BelongsBehind(first, second); });
+    if (ExceptionInFlight.unwinding) return;
+
+    const int count = static_cast<int>(elements.size());
+    if (array.length < count && !array.SetLength(count)) return;
+    OwnerScope owner(&array);
+    for (int index = 0; index < count; ++index)
+        RValue_Assign(array.items[index], elements[index]);
+}

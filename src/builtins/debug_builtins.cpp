@@ -1,0 +1,107 @@
+// What game code tells its developers, and the switches that it can set for them.
+#include <cstring>
+#include <string>
+
+#include "builtins/builtin_tables.h"
+#include "builtins/upcalls.h"
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/memory_manager.h"
+#include "script/error_report.h"
+#include "script/methods.h"
+#include "script/variables.h"
+#include "value/arguments.h"
+#include "value/collector.h"
+#include "value/method_prototype.h"
+#include "value/properties.h"
+#include "value/text_form.h"
+
+namespace {
+
+constexpr int USER_MESSAGE = 1;
+
+void TellDebugger(const char* text) {
+    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(USER_MESSAGE, "%s", text);
+}
+
+// Consoles cut what is too long for them.
+void Print(std::string_view text) {
+    constexpr size_t LONGEST = 1024, PIECE = LONGEST - 1;
+    if (text.size() > LONGEST)
+        for (size_t pieces = (text.size() - 1) / PIECE; pieces > 0; --pieces) {
+            OutputConsole.Output("%.*s", static_cast<int>(PIECE), text.data());
+            text.remove_prefix(PIECE);
+        }
+    OutputConsole.Output("%s\n", text.data());
+}
+
+void ShowMessage(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    std::string text = RValue_GetText(args[0]);
+    if (RValue_GetKind(args[0]) != VALUE_STRING) RValue_AppendAsText(text, args[0]);
+    Print(text);
+    TellDebugger(text.c_str());
+}
+
+void ShowOverlay(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    if (Arg_GetBool(args, 0))
+        DebugOverlayFlags |= OVERLAY_FRAME_RATE;
+    else
+        DebugOverlayFlags &= ~OVERLAY_FRAME_RATE;
+}
+
+// --- debug_event -------------------------------------------------------------------------------------------
+
+void CountResources(WZObjectBase* answer) {
+    DebugConsole.Output("Resource Counts\n");
+    for (const ResourceCount& resource : Run_CountResources()) {
+        DebugConsole.Output("%s: %d\n", resource.label, resource.live);
+        if (!resource.member) continue;
+        const std::string member = resource.member;
+        answer->AddInt((member + "Count").c_str(), resource.live, PROPERTY_NORMAL);
+        answer->AddInt((member + "MaxIndex").c_str(), resource.tableSize, PROPERTY_NORMAL);
+    }
+}
+
+// An event whose name begins with the word does this; the first word that fits counts. Two of the words are
+// shorter than what games write.
+struct DebugWord {
+    const char* word;
+    void (*act)(WZObjectBase* answer);
+};
+constexpr DebugWord WORDS[] = {
+    {"DumpMe", [](WZObjectBase* answer) { MemoryManager_ReportTotal(MemoryReport_AddMember, answer); }},
+    {"VMBadRefsIgnore", [](WZObjectBase*) { BadReferencesIgnored = true; }},
+    {"VMBadRefsCrash", [](WZObjectBase*) { BadReferencesIgnored = false; }},
+    {"MultithreadGCOn", [](WZObjectBase*) { GC_SetMultithreaded(true); }},
+    {"MultithreadGCOf", [](WZObjectBase*) { GC_SetMultithreaded(false); }},
+    {"OutputDebugOn", [](WZObjectBase*) { Console_SetDebuggerOutput(true); }},
+    {"OutputDebugOff", [](WZObjectBase*) { Console_SetDebuggerOutput(false); }},
+    {"BreakOnError", [](WZObjectBase*) { BreakOnError = true; }},
+    {"ResourceCounts", CountResources},
+};
+
+void Event(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const std::string name = Arg_GetString(args, 0);
+    Struct_NewValue(result);
+    Struct_InitAsObject(result);
+    for (const DebugWord& word : WORDS)
+        if (name.starts_with(word.word)) {
+            word.act(result.object);
+            break;
+        }
+    TellDebugger(name.c_str());
+}
+
+// The place of an inline assembler that never came to be. Old games may still call it.
+void Assemble(RValue&, CInstance*, CInstance*, int, RValue* args) { Arg_GetString(args, 0); }
+
+constexpr BuiltinRow TABLE[] = {
+    {"show_debug_message", ShowMessage, 1},
+    {"show_debug_overlay", ShowOverlay, 1},
+    {"debug_event", Event, 1},
+    {"wzAsm", Assemble, 1},
+};
+
+} // namespace
+
+BuiltinTable Debug_Builtins() { return TABLE; }

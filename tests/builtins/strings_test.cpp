@@ -1,0 +1,119 @@
+#include "library_calls.h"
+
+namespace {
+
+class Strings : public Library {};
+
+} // namespace
+
+// Characters of one, two, three and four bytes.
+#define WORD "a\u00e9\u20ac\U0001F600b"
+
+TEST_F(Strings, PositionsCountCharacters) {
+    Check({
+        {"string_length", {WORD}, "5"},
+        {"string_length", {""}, "0"},
+        {"string_length", {"twenty-two characters\u00e9"}, "22"},
+        {"string_byte_length", {WORD}, "11"},
+        {"string_char_at", {WORD, 4}, "'\U0001F600'"},
+        {"string_char_at", {WORD, -5}, "'a'"},
+        {"string_char_at", {WORD, 6}, "''"},
+        {"string_ord_at", {WORD, 3}, "8364"},
+        {"string_ord_at", {WORD, 6}, "-1"},
+        {"ord", {"\u20ac!"}, "8364"},
+        {"ord", {""}, "0"},
+        {"string_byte_at", {WORD, 2}, "195"},
+        {"string_byte_at", {WORD, 0}, "97"},
+        {"string_byte_at", {WORD, 100}, "98"},
+        {"string_byte_at", {"", 1}, "0"},
+        {"string_set_byte_at", {"cat", 1, 256 + 'b'}, "'bat'"},
+        {"string_set_byte_at", {"cat", 3, 0}, "'ca'"},
+        {"string_set_byte_at", {"cat", 4, 65}, "error: string_set_byte_at : index beyond end of string"},
+
+        {"string_copy", {WORD, 2, 2}, "'\u00e9\u20ac'"},
+        {"string_copy", {"abc", 0, 2}, "'ab'"},
+        {"string_copy", {"abc", 2, -1}, "''"},
+        {"string_copy", {"abc", 9, 1}, "''"},
+        {"string_copy", {12345, 2, 100}, "'2345'"},
+        {"string_delete", {WORD, 2, 3}, "'ab'"},
+        {"string_delete", {"abc", 0, 1}, "'abc'"},
+        {"string_delete", {"abc", 3, 100}, "'ab'"},
+        {"string_insert", {"--", WORD, 3}, "'a\u00e9--\u20ac\U0001F600b'"},
+        {"string_insert", {"--", "abc", 1000}, "'abc--'"},
+        {"string_insert", {"--", "abc", -1}, "'--abc'"},
+    });
+}
+
+TEST_F(Strings, Searching) {
+    Check({
+        {"string_pos", {"b", WORD}, "5"},
+        {"string_pos", {"x", WORD}, "0"},
+        {"string_pos", {"", "abc"}, "0"},
+        {"string_pos_ext", {"a", "banana", 2}, "4"},
+        {"string_pos_ext", {"a", "banana", 6}, "0"},
+        {"string_pos_ext", {"", "banana", 2}, "3"},
+        {"string_pos_ext", {"b", "banana", -1}, "0"},
+        {"string_last_pos", {"\u20ac", WORD}, "3"},
+        {"string_last_pos", {"ana", "banana"}, "4"},
+        {"string_last_pos", {"", "banana"}, "6"},
+        {"string_last_pos", {"banana", "ana"}, "0"},
+        {"string_last_pos_ext", {"ana", "banana", 3}, "2"},
+        {"string_last_pos_ext", {"ana", "banana", 100}, "4"},
+        {"string_last_pos_ext", {"b", "banana", 0}, "0"},
+        {"string_last_pos_ext", {"banana", "ana", 1}, "0"},
+        {"string_count", {"aa", "aaaa"}, "3"},
+        {"string_count", {"", "abc"}, "3"},
+        {"string_count", {"a", ""}, "0"},
+    });
+}
+
+TEST_F(Strings, OtherTextsFromOne) {
+    Check({
+        {"string_replace", {"a-b-c", "-", "+"}, "'a+b-c'"},
+        {"string_replace_all", {"a-b-c", "-", ""}, "'abc'"},
+        {"string_replace_all", {"aaa", "a", "aa"}, "'aaaaaa'"},
+        {"string_replace_all", {"abc", "", "x"}, "'abc'"},
+        {"string_lower", {"\u00c9CLAIR 3"}, "'\u00e9clair 3'"},
+        {"string_upper", {"\u00e9clair \u20ac"}, "'\u00c9CLAIR \u20ac'"},
+        {"string_letters", {"a1 \u00e9B"}, "'aB'"},
+        {"string_digits", {"a1 2b"}, "'12'"},
+        {"string_lettersdigits", {"a-1_b"}, "'a1b'"},
+        {"string_repeat", {"abc", 3}, "'abcabcabc'"},
+        {"string_repeat", {"abc", -1}, "''"},
+        {"string_repeat",
+         {"abc", 2e9},
+         "error: Memory allocation failed: Attempting to allocate 6000000000 bytes\n"},
+        {"chr", {0x20AC}, "'\u20ac'"},
+        {"chr", {-1}, "'\x7f'"},
+        {"chr", {0}, "''"},
+        {"ansi_char", {0xE9}, "'\xE9'"},
+    });
+}
+
+TEST_F(Strings, ValuesAsText) {
+    Check({
+        {"string", {3.14159}, "'3.14'"},
+        {"string", {ArrayOf({1, "two"})}, "'[ 1,\"two\" ]'"},
+        {"string", {UNDEFINED}, "'undefined'"},
+        {"string_format", {3.14159, 5, 2}, "'    3.14'"},
+        {"string_format", {2, 3, 0}, "'  2'"},
+        {"string_format", {-2.55, -3, 1}, "'-2.5'"},
+        {"string_format", {"text", 9, 9}, "'text'"},
+        {"string_format", {1, 300, 0}, "'" + std::string(299, ' ') + "1'"},
+        {"string_hash_to_newline", {"#a\\#b#"}, "'\r\na\\#b\r\n'"},
+        {"string_hash_to_newline", {5}, "'5'"},
+    });
+}
+
+// Files hold texts of other encodings. Their bytes may announce characters that never come.
+TEST_F(Strings, BrokenTextsAreReadToTheirEnd) {
+    Check({
+        {"string_length", {"caf\xE9"}, "4"},
+        {"string_copy", {"caf\xF0", 4, 5}, "'\xF0'"},
+        {"string_ord_at", {"\xE9", 1}, "36864"},
+        {"string_upper", {"a\xC3"}, "'A\xC3\x80'"},
+        {"string_pos", {"bar", "\xE9 bar"}, "0"}, // the b belongs to the character before it
+        {"string_replace_all", {"\xE9 bar bar", "bar", "-"}, "'\xE9 bar -'"},
+        {"string_last_pos", {"\xA9", "\u00e9"}, "0"},
+    });
+}
