@@ -40,7 +40,7 @@ bool Header_Enter(ByteReader chunk, const ByteReader& file) {
     StartupConsole.Output("Get Header Information\n");
     Header_Read(chunk, file);
     GameCode.bytecodeVersion = Header.bytecodeVersion;
-    LastInstanceID = Header.lastInstanceId;
+    LastInstanceID = std::max(Header.lastInstanceId, FIRST_INSTANCE_ID); // smaller ids would name objects
     StartupConsole.Output("InitZVLFunctions\n");
     InitZVLFunctions({.layers = LayersEnabled, .store = Header.fromStore});
     return true;
