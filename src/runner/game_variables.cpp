@@ -4,6 +4,8 @@
 
 #include "core/consoles.h"
 #include "host/process.h"
+#include "runner/frame_loop.h"
+#include "runner/game_files.h"
 #include "runner/game_header.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
@@ -40,6 +42,20 @@ bool GetProgramDirectory(CInstance*, int, RValue& result) {
     return true;
 }
 
+bool GetSaveDirectory(CInstance*, int, RValue& result) {
+    result = RValue::String(Runner_GetSaveDirectory().c_str());
+    return true;
+}
+
+bool GetFramesPerSecond(CInstance*, int, RValue& result) {
+    result = RValue::Real(Run_FramesLastSecond);
+    return true;
+}
+bool GetStepDelta(CInstance*, int, RValue& result) {
+    result = RValue::Real(static_cast<double>(Run_StepDelta));
+    return true;
+}
+
 bool GetFontPageSize(CInstance*, int, RValue& result) {
     result = RValue::Real(font_texture_page_size);
     return true;
@@ -54,8 +70,11 @@ constexpr BuiltinVariableRow ROWS[] = {
     {"game_id", GetGameId},
     {"game_display_name", GetDisplayName},
     {"game_project_name", GetProjectName},
+    {"game_save_id", GetSaveDirectory},
     {"working_directory", GetWorkingDirectory},
     {"program_directory", GetProgramDirectory},
+    {"fps", GetFramesPerSecond},
+    {"delta_time", GetStepDelta},
     {"font_texture_page_size", GetFontPageSize, SetFontPageSize},
 };
 
