@@ -8,6 +8,7 @@
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/variables.h"
+#include "vm/decoded_code.h"
 #include "vm/instructions.h"
 
 CodeImage GameImage;
@@ -125,20 +126,35 @@ uint32_t TranslateOldInstruction(uint32_t word) {
     return (word & 0x00ffffff) | ((topByte & 0xe0) | opcode) << 24;
 }
 
+void TranslateOldInstructions(const CodeEntryRecord& entry, const ByteReader& file) {
+    for (uint32_t offset = 0; offset < entry.size;) {
+        const size_t at = entry.code - GameImage.bytes + offset;
+        uint32_t word;
+        std::memcpy(&word, entry.code + offset, sizeof word);
+        const uint32_t oldOpcode = word >> 24;
+        offset += sizeof word;
+        if (oldOpcode & VMOP_HAS_OPERAND) offset += VM_DataTypeSize(word >> 16 & 15);
+        GameImage.WriteWord(file, at, TranslateOldInstruction(word));
+    }
+}
+
+void CheckInstructions(const CodeEntryRecord& entry, const ByteReader& file) {
+    try {
+        DecodedCode(entry.code, entry.size);
+    } catch (const VMDamage& damage) {
+        file.Fail(std::string(entry.name) + " has " + damage.what + " at its byte " +
+                  std::to_string(damage.position));
+    }
+}
+
 } // namespace
 
-bool Code_TranslateOldInstructions(ByteReader, const ByteReader& file) {
-    if (!IsOldFormat()) return true;
+bool Instructions_Load(ByteReader, const ByteReader& file) {
+    const uint8_t* checked = nullptr; // entries that share a stream stand side by side
     for (const CodeEntryRecord& entry : GameCode.entries) {
-        for (uint32_t offset = 0; offset < entry.size;) {
-            const size_t at = entry.code - GameImage.bytes + offset;
-            uint32_t word;
-            std::memcpy(&word, entry.code + offset, sizeof word);
-            const uint32_t oldOpcode = word >> 24;
-            offset += sizeof word;
-            if (oldOpcode & VMOP_HAS_OPERAND) offset += VM_DataTypeSize(word >> 16 & 15);
-            GameImage.WriteWord(file, at, TranslateOldInstruction(word));
-        }
+        if (IsOldFormat()) TranslateOldInstructions(entry, file);
+        if (entry.code != checked) CheckInstructions(entry, file);
+        checked = entry.code;
     }
     return true;
 }

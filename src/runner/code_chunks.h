@@ -21,5 +21,6 @@ bool Function_Load(ByteReader chunk, const ByteReader& file);
 bool GlobalScripts_Load(ByteReader chunk, const ByteReader& file);
 bool GameEndScripts_Load(ByteReader chunk, const ByteReader& file);
 
-// Old games have other numbers for the instructions: rewrites their code.
-bool Code_TranslateOldInstructions(ByteReader chunk, const ByteReader& file);
+// Old games have other numbers for the instructions: rewrites their code. Fails when something is no
+// instruction.
+bool Instructions_Load(ByteReader chunk, const ByteReader& file);

@@ -78,7 +78,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"GEN7", Header_Enter, Header_LoadOldest, ""},
     {"GENL", Header_Enter, Header_LoadOldest, ""},
     {"STRG", Strings_Load, Skip, ""},
-    {"CODE", CodeEntries_Load, Code_TranslateOldInstructions, ""},
+    {"CODE", CodeEntries_Load, Instructions_Load, ""},
     {"VARI", VARI_Load, Skip, ""},
     {"FUNC", nullptr, Function_Load, ""},
     {"SCPT", nullptr, Script_Load, ""},

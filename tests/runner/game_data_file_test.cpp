@@ -199,6 +199,11 @@ TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
     }
 
     image = whole;
+    constexpr uint8_t PUSH[] = {0x00, 0x00, 0x05, 0xC0};
+    std::search(image.begin(), image.end(), std::begin(PUSH), std::end(PUSH))[3] = 0x33;
+    expectFailure("zvl_Script_jump has an unknown instruction at its byte 0");
+
+    image = whole;
     std::memcpy(std::search(image.begin(), image.end(), "SCPT", "SCPT" + 4).base(), "WHAT", 4);
     testing::internal::CaptureStdout();
     EXPECT_THROW(Load() || (Error_Raise("failed"), false), WZZVLException);
@@ -244,7 +249,7 @@ TEST_F(GameDataFile, OldInstructionsGetTheirNewNumbers) {
         uint32_t before, after;
     } cases[] = {
         {0x12345678, 0x15340278}, // a comparison: its kind moves beside it
-        {0x47050000, 0x4B050000}, // with an operand
+        {0x41050000, 0x45050000}, // with an operand
         {0x03520000, 0x07520000}, {0x9D000000, 0x9C000000},
         {0xFFFF0000, 0xFFFF0000}, {0xC0020000, 0xC0020000},
     };
