@@ -81,8 +81,7 @@ class WithBlocks : public testing::Test {
         return instance;
     }
     std::string Visit(double target, const char* last = "") {
-        const auto text = ScopedValue::Owning(RValue::String(last));
-        return program.Answer("visit", {RValue::Real(target), text}, caller);
+        return program.Answer("visit", {RValue::Real(target), RValue::String(last)}, caller);
     }
 
     Program program;
