@@ -15,17 +15,17 @@ using testing::Not;
 using testing::StartsWith;
 
 // The recorder in a real window.
-class DisplayTest : public DrawingTest {
+class DisplayTest : public testing::Test {
   protected:
     void SetUp() override {
         auto device = std::make_unique<GpuRecorder>();
         recorder = device.get();
-        StartGraphics(std::move(device), window.window, 320, 200, displayVsync);
+        Graphics_Start(std::move(device), window.window, 320, 200, displayVsync);
         recorder->ClearRecord();
     }
     void TearDown() override {
         EXPECT_EQ(recorder->mistakes, std::vector<std::string>());
-        DrawingTest::TearDown();
+        Graphics_End();
     }
     // As the frame loop does between two frames.
     void RunFrames(int count) {

@@ -13,42 +13,48 @@
 #include "support/offscreen_window.h"
 #include "support/picture_compare.h"
 
-class DrawingTest : public testing::Test {
-  protected:
-    // One frame is open; the 2D view covers the picture pixel by pixel.
-    void StartGraphics(std::unique_ptr<GpuDevice> device, SDL_Window* window, int width, int height,
-                       uint32_t flags = 0) {
-        GameDisplay = {};
-        GamePacing = {};
-        GameDisplay.firstPresent = false;
-        GameDisplay.backBufferSize = {width, height};
-        GR_UseDevice(std::move(device));
-        GR_Draw_InitCircleTable();
-        ASSERT_TRUE(GR_D3D_Setup(window, width, height, flags));
-        ASSERT_TRUE(Start_Frame());
-        GR_SetViewport(0, 0, width, height);
-        GR_Set2DView(0, 0, float(width), float(height), 0);
-        GR_SetDepth(0);
-        GR_Draw_SetColourWord(0xFFFFFFFF);
-    }
-    void TearDown() override {
-        GR_Shutdown();
-        GR_UseDevice(nullptr);
-    }
-};
+// One frame is open; the 2D view covers the picture pixel by pixel.
+inline void Graphics_Start(std::unique_ptr<GpuDevice> device, SDL_Window* window, int width, int height,
+                           uint32_t flags = 0) {
+    GameDisplay = {};
+    GamePacing = {};
+    GameDisplay.firstPresent = false;
+    GameDisplay.backBufferSize = {width, height};
+    GR_UseDevice(std::move(device));
+    GR_Draw_InitCircleTable();
+    ASSERT_TRUE(GR_D3D_Setup(window, width, height, flags));
+    ASSERT_TRUE(Start_Frame());
+    GR_SetViewport(0, 0, width, height);
+    GR_Set2DView(0, 0, float(width), float(height), 0);
+    GR_SetDepth(0);
+    GR_Draw_SetColourWord(0xFFFFFFFF);
+}
+inline void Graphics_End() {
+    GR_Shutdown();
+    GR_UseDevice(nullptr);
+}
+inline Picture Graphics_TakePicture(int width, int height) {
+    VertexBuilder_Flush();
+    TextureD3D* target = GR_D3D_GetDisplayTarget();
+    TextureD3D_EnsureGPU(target, true, -1);
+    Picture picture(width, height);
+    EXPECT_TRUE(GR_Device()->ReadTexture(target->gpu->texture, {0, 0, width, height}, picture.pixels.data(),
+                                         width * 4));
+    return picture;
+}
 
-class RecordedDrawing : public DrawingTest {
+class RecordedDrawing : public testing::Test {
   protected:
     void SetUp() override {
         auto device = std::make_unique<GpuRecorder>();
         recorder = device.get();
-        StartGraphics(std::move(device), nullptr, 640, 480);
+        Graphics_Start(std::move(device), nullptr, 640, 480);
         recorder->ClearRecord();
     }
     void TearDown() override {
         VertexBuilder_Flush();
         EXPECT_EQ(recorder->mistakes, std::vector<std::string>());
-        DrawingTest::TearDown();
+        Graphics_End();
     }
     // The draws since the last call.
     std::vector<GpuRecordedDraw> TakeDraws() {
@@ -62,22 +68,15 @@ class RecordedDrawing : public DrawingTest {
     GpuRecorder* recorder = nullptr;
 };
 
-class PictureDrawing : public DrawingTest {
+class PictureDrawing : public testing::Test {
   protected:
     static constexpr int Width = 160, Height = 120;
 
     void SetUp() override {
-        StartGraphics(Gpu_CreateOpenGL(), window.window, Width, Height);
+        Graphics_Start(Gpu_CreateOpenGL(), window.window, Width, Height);
         GR_Draw_Clear(0xFF000000);
     }
-    Picture TakePicture() {
-        VertexBuilder_Flush();
-        TextureD3D* target = GR_D3D_GetDisplayTarget();
-        TextureD3D_EnsureGPU(target, true, -1);
-        Picture picture(Width, Height);
-        EXPECT_TRUE(GR_Device()->ReadTexture(target->gpu->texture, {0, 0, Width, Height},
-                                             picture.pixels.data(), Width * 4));
-        return picture;
-    }
+    void TearDown() override { Graphics_End(); }
+    static Picture TakePicture() { return Graphics_TakePicture(Width, Height); }
     OffscreenWindow window{Width, Height};
 };
