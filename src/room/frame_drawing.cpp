@@ -29,7 +29,9 @@ namespace {
 
 uint32_t WindowColour() { return Colour_PackAlpha(Window_GetColour(), 0xFF); }
 
-CullRectangle WholeWindow() { return {0, 0, float(Window_GetWidth()), float(Window_GetHeight())}; }
+CullRectangle WholeWindow() {
+    return {0, 0, float(GameDisplay.windowSize.width), float(GameDisplay.windowSize.height)};
+}
 
 void SetPlainView(int width, int height, int viewWidth, int viewHeight) {
     GR_SetViewport(0, 0, width, height);
@@ -58,8 +60,8 @@ bool PrepareApplicationSurface() {
     if (!state.enabled) {
         GR_Surface_Free(state.surface, true);
         state.surface = NoApplicationSurface;
-        state.width = Window_GetWidth();
-        state.height = Window_GetHeight();
+        state.width = GameDisplay.windowSize.width;
+        state.height = GameDisplay.windowSize.height;
         return state.enabledThisFrame = false;
     }
     if (!state.enabledThisFrame) {
@@ -217,8 +219,8 @@ void DrawCursor() {
     const CSprite* sprite = Sprite_Get(Game.cursorSprite);
     if (!sprite) return;
     Matrix view = IdentityMatrix;
-    view[12] = -float(Window_GetWidth()) / 2;
-    view[13] = -float(Window_GetHeight()) / 2;
+    view[12] = -float(GameDisplay.windowSize.width) / 2;
+    view[13] = -float(GameDisplay.windowSize.height) / 2;
     view[14] = 16000;
     GR_SetMatrix(matrixView, view);
     const bool before = std::exchange(CullingDisabled, true);
@@ -234,7 +236,7 @@ void DrawRoom() {
     CRoom* room = Room_Current();
     if (!room) return;
     const bool intoSurface = PrepareApplicationSurface();
-    const int width = Window_GetWidth(), height = Window_GetHeight();
+    const auto [width, height] = GameDisplay.windowSize;
     SetPlainView(width, height, width, height);
     ViewPortScale = {};
 

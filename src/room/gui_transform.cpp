@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "graphics/device.h"
 #include "graphics/surfaces.h"
 #include "graphics/upcalls.h"
 #include "graphics/window_services.h"
@@ -21,13 +22,14 @@ float Or(int32_t size, int otherwise) { return static_cast<float>(size > 0 ? siz
 float OrOne(float scale) { return scale != 0 ? scale : 1; }
 
 Placement FindPlacement() {
+    const HostSize window = GameDisplay.windowSize;
     if (Gui.guiMaximise)
         return {OrOne(Gui.guiScaleX), OrOne(Gui.guiScaleY),
-                Gui.guiOffsetX.value_or(0) - std::floor(float(Window_GetWidth()) * 0.5f),
-                Gui.guiOffsetY.value_or(0) - std::floor(float(Window_GetHeight()) * 0.5f)};
+                Gui.guiOffsetX.value_or(0) - std::floor(float(window.width) * 0.5f),
+                Gui.guiOffsetY.value_or(0) - std::floor(float(window.height) * 0.5f)};
     const bool hasSurface = GR_Surface_Exists(ApplicationSurface.surface);
-    const float guiWidth = Or(Gui.guiWidth, hasSurface ? ApplicationSurface.width : Window_GetWidth()),
-                guiHeight = Or(Gui.guiHeight, hasSurface ? ApplicationSurface.height : Window_GetHeight());
+    const float guiWidth = Or(Gui.guiWidth, hasSurface ? ApplicationSurface.width : window.width),
+                guiHeight = Or(Gui.guiHeight, hasSurface ? ApplicationSurface.height : window.height);
     const WindowRectangle picture = AppSurface_GetPosition();
     const float width = Or(picture.right - picture.left, 1), height = Or(picture.bottom - picture.top, 1);
     return {width / guiWidth, height / guiHeight, -(width * 0.5f), -(height * 0.5f)};
@@ -38,7 +40,8 @@ Placement FindPlacement() {
 GuiTransform GUI_ComputeTransform() {
     constexpr float MIDDLE_DEPTH = 16000; // of what the camera sees
     const auto [scaleX, scaleY, left, top] = FindPlacement();
-    const float halfWidth = float(Window_GetWidth()) * 0.5f, halfHeight = float(Window_GetHeight()) * 0.5f;
+    const float halfWidth = float(GameDisplay.windowSize.width) * 0.5f,
+                halfHeight = float(GameDisplay.windowSize.height) * 0.5f;
     GuiTransform transform;
     transform.view = {scaleX, 0, 0, 0, 0, scaleY, 0, 0, 0, 0, 1, 0, left, top, MIDDLE_DEPTH, 1};
     transform.inverse = {1 / scaleX,
@@ -71,7 +74,7 @@ void GUI_UpdateBounds() {
 }
 
 void Draw_RestoreGuiView() {
-    const int width = Window_GetWidth(), height = Window_GetHeight();
+    const auto [width, height] = GameDisplay.windowSize;
     GR_SetViewport(0, 0, width, height);
     Matrix projection;
     Matrix_BuildOrtho(projection, float(width), -float(height), 1, 32000);

@@ -40,12 +40,12 @@ std::optional<TileTexture> FindTexture(int32_t tilesetIndex) {
     const CBackground* tileset = Background_Get(tilesetIndex);
     const TPageEntry* entry = tileset ? TexturePage_FindEntry(tileset->GetTexture()) : nullptr;
     const TextureEntry* page = entry ? GR_Texture_GetEntry(entry->texture) : nullptr;
-    if (!page || entry->fullWidth <= 0 || entry->fullHeight <= 0) return {};
+    if (!page || entry->targetWidth <= 0 || entry->targetHeight <= 0) return {};
     const TileGrid& tiles = tileset->GetTiles();
     if (tiles.tileWidth <= 0 || tiles.tileHeight <= 0 || tiles.tileColumns <= 0) return {};
 
-    TileTexture found{*tileset, page->texture, float(entry->sourceWidth) / float(entry->fullWidth),
-                      float(entry->sourceHeight) / float(entry->fullHeight)};
+    TileTexture found{*tileset, page->texture, float(entry->sourceWidth) / float(entry->targetWidth),
+                      float(entry->sourceHeight) / float(entry->targetHeight)};
     found.trimmed = entry->xOffset != 0 || entry->yOffset != 0 || entry->targetWidth != entry->fullWidth ||
                     entry->targetHeight != entry->fullHeight;
     const float pixelX = page->texelWidth * found.shrinkX, pixelY = page->texelHeight * found.shrinkY;
