@@ -23,6 +23,7 @@ namespace {
 
 constexpr int LAYERS = 10, INSTANCES = 10000, MAP_SIZE = 100, TILE_SIZE = 16;
 constexpr int ROOM_SIZE = MAP_SIZE * TILE_SIZE;
+constexpr int WIDTH = 200, HEIGHT = 100; // small, because the device really clears its textures
 
 packer::GameBuilder CrowdedGame() {
     packer::GameBuilder game;
@@ -70,12 +71,12 @@ void DrawCrowdedRoom(benchmark::State& state) {
     GpuRecorder* recorder = device.get();
     GameDisplay = {};
     GameDisplay.firstPresent = false;
-    GameDisplay.backBufferSize = {ROOM_SIZE, ROOM_SIZE / 2};
+    GameDisplay.backBufferSize = GameDisplay.gameSize = {WIDTH, HEIGHT};
     GamePacing = {};
     GamePacing.method = FrameTiming::sleep;
     GR_UseDevice(std::move(device));
     GR_Draw_InitCircleTable();
-    GR_D3D_Setup(nullptr, ROOM_SIZE, ROOM_SIZE / 2, 0);
+    GR_D3D_Setup(nullptr, WIDTH, HEIGHT, 0);
     const PackedGame game(CrowdedGame());
     Enter(game);
     CRoom& room = *Room_Current();

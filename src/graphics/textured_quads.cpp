@@ -324,8 +324,7 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
     const TextureEntry* page = PageOf(entry);
     if (!page || !(scaleX >= SmallestScale && scaleY >= SmallestScale)) return false;
     // What a camera in space can see of the plane has no end.
-    CameraView camera;
-    bool inSpace = LayersEnabled && Camera_GetActiveView(camera) && !camera.flat;
+    bool inSpace = LayersEnabled && !Camera_IsActiveFlat();
     if (inSpace || (!across && !down))
         return GR_TPE_DrawExt(entry, originX, originY, x, y, scaleX, scaleY, 0, colour, alpha);
 

@@ -30,9 +30,9 @@ bool Camera_GetInverseViewProjection(int camera, Matrix& out);
 struct CameraView {
     ViewRectangle rectangle;
     Matrix view = IdentityMatrix, projection = IdentityMatrix;
-    bool flat = true; // a plain 2D camera
 };
 bool Camera_GetActiveView(CameraView& out); // false when no camera is active
+bool Camera_IsActiveFlat();                 // true as well when none is active
 // Points the active camera at a rectangle, with matrices of its own where these are given, and applies it.
 // False when no camera is active.
 bool Camera_SetActiveView(const ViewRectangle& rectangle, const Matrix* view, const Matrix* projection);

@@ -290,8 +290,12 @@ bool Camera_GetInverseViewProjection(int id, Matrix& out) {
 bool Camera_GetActiveView(CameraView& out) {
     const CCamera* camera = Cameras.GetActiveCamera();
     if (!camera) return false;
-    out = {camera->GetRectangle(), camera->GetViewMat(), camera->GetProjMat(), camera->Is2D()};
+    out = {camera->GetRectangle(), camera->GetViewMat(), camera->GetProjMat()};
     return true;
+}
+bool Camera_IsActiveFlat() {
+    const CCamera* camera = Cameras.GetActiveCamera();
+    return !camera || camera->Is2D();
 }
 
 bool Camera_SetActiveView(const ViewRectangle& rectangle, const Matrix* view, const Matrix* projection) {

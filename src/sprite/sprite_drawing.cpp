@@ -43,10 +43,7 @@ bool HasFrame(const CSprite& sprite, float frame) {
 
 // --- what is visible ---------------------------------------------------------------------------------------
 
-bool IsFlatView() {
-    CameraView camera;
-    return !LayersEnabled || !Camera_GetActiveView(camera) || camera.flat;
-}
+bool IsFlatView() { return !LayersEnabled || Camera_IsActiveFlat(); }
 
 // The rectangle says nothing about what a camera sees that looks at the room from an angle.
 bool IsVisible(float x, float y, float radius) {
