@@ -267,21 +267,24 @@ void Host_PostQuit() { quitPosted = true; }
 
 bool Host_IsKeyDown(int key) { return key >= 0 && key < 256 && keysDown[key]; }
 
-bool Host_IsKeyDownNow(int key) {
+std::bitset<256> Host_KeysDownNow() {
     SDL_PumpEvents();
+    std::bitset<256> held = keysSent;
     // The mouse buttons have key numbers too: left, right, then the middle one and those at the side.
     constexpr Uint32 buttons[] = {
         0, SDL_BUTTON_LMASK, SDL_BUTTON_RMASK, 0, SDL_BUTTON_MMASK, SDL_BUTTON_X1MASK, SDL_BUTTON_X2MASK};
-    if (key > 0 && key < int(std::size(buttons))) return SDL_GetMouseState(nullptr, nullptr) & buttons[key];
+    for (size_t key = 1; key < std::size(buttons); ++key)
+        held[key] = SDL_GetMouseState(nullptr, nullptr) & buttons[key];
     int count = 0;
     const Uint8* places = SDL_GetKeyboardState(&count);
-    for (int scancode = 0; scancode < count; ++scancode) {
-        if (!places[scancode]) continue;
-        const int held = KeyFromPlace(scancode, SDL_GetModState());
-        if (held == key || (HasSides(held) && EitherSide(held) == key)) return true;
-    }
-    return key >= 0 && key < 256 && keysSent[key];
+    for (int scancode = 0; scancode < count; ++scancode)
+        if (places[scancode]) held.set(size_t(KeyFromPlace(scancode, SDL_GetModState())));
+    held.reset(0); // keys without a number
+    for (int side = KEY_LEFT_SHIFT; side <= KEY_RIGHT_ALT; ++side)
+        if (held[size_t(side)]) held.set(size_t(EitherSide(side)));
+    return held;
 }
+bool Host_IsKeyDownNow(int key) { return key >= 0 && key < 256 && Host_KeysDownNow()[size_t(key)]; }
 
 bool Host_IsNumLockOn() { return (SDL_GetModState() & KMOD_NUM) != 0; }
 

@@ -2,6 +2,7 @@
 // an event. The state of the keys moves with the events: it is that of the last event polled.
 #pragma once
 
+#include <bitset>
 #include <cstdint>
 
 #include "host/key_codes.h"
@@ -58,8 +59,9 @@ struct HostEvent {
 bool Host_PollEvent(HostEvent& event); // false when there is none
 void Host_PostQuit();                  // from any thread; arrives after what is already under way
 
-bool Host_IsKeyDown(int key);    // in step with the events
-bool Host_IsKeyDownNow(int key); // on the keyboard, whatever has been polled
+bool Host_IsKeyDown(int key);        // in step with the events
+bool Host_IsKeyDownNow(int key);     // on the keyboard, whatever has been polled
+std::bitset<256> Host_KeysDownNow(); // all of them
 bool Host_IsNumLockOn();
 
 // Presses or releases a key in the player's place; it comes back through the events. Only this program sees

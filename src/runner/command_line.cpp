@@ -6,6 +6,7 @@
 #include "core/consoles.h"
 #include "core/timing.h"
 #include "host/process.h"
+#include "input/input_events.h"
 #include "runner/game_header.h"
 #include "script/code.h"
 #include "script/error_report.h"
@@ -45,6 +46,7 @@ constexpr Option OPTIONS[] = {
     {"-headless", 0, [](auto&, auto&) { RunHeadless(); }},
     {"-inawindow", 0, [](auto&, auto&) { Runner_InAWindow = true; }},
     {"-noaudio", 0, [](auto&, auto&) { CommandLine.audioOff = true; }},
+    {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = true; }},
     {"-noerrors", 0, [](auto&, auto&) { CommandLine.errorsHidden = true; }},
     {"-steam", 0, [](auto&, auto&) { CommandLine.store = true; }},
     {"-output", 1, [](auto&, auto& file) { Console_SetOutputFile(file); }},
@@ -71,7 +73,6 @@ constexpr Option OPTIONS[] = {
     {"-record", 1, NotYet},
     {"-playback", 1, NotYet},
     {"-ext", 0, NotYet},
-    {"-nodirectinput", 0, NotYet},
 
     // Old tools give these; they mean nothing any more.
     {"-dir", 1, Nothing},

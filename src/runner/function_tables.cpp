@@ -6,6 +6,7 @@
 #include "builtins/builtin_tables.h"
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
+#include "input/builtin_tables.h"
 #include "object/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
@@ -57,6 +58,9 @@ std::vector<BuiltinTable> Function_Tables() {
         // room
         Room_Builtins(),
         Camera_Builtins(),
+        // input
+        Keyboard_Builtins(),
+        Mouse_Builtins(),
         // runner
         TimeSource_Builtins(),
         GameControl_Builtins(),

@@ -3,16 +3,14 @@
 // name that no table has yet keeps its place and says "NAME is not available yet" when a game uses it.
 #include "runner/variable_tables.h"
 
+#include "input/builtin_tables.h"
 #include "object/builtin_variables.h"
 #include "room/builtin_tables.h"
 #include "runner/game_variables.h"
 
 void Variable_RegisterBuiltIns() {
     const BuiltinVariableTable tables[] = {
-        Instance_Variables(),
-        GameState_Variables(),
-        Game_Variables(),
-        Room_Variables(),
+        Instance_Variables(), GameState_Variables(), Game_Variables(), Room_Variables(), Input_Variables(),
     };
     Variable_BuiltIn_Init(tables);
 }

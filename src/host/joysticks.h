@@ -1,0 +1,15 @@
+// The first joysticks of the machine, as simple as games with joystick events know them: one stick and some
+// buttons each. Main thread only.
+#pragma once
+
+#include <cstdint>
+
+struct HostJoystick {
+    int x = 0, y = 0;     // 0 at the left and the top, 65535 at the right and the bottom
+    uint32_t buttons = 0; // a bit for each that is held, the lowest for the first button
+};
+
+// Looks which joysticks there are. From the first call on, the events tell when one comes or goes.
+void Host_FindJoysticks();
+// From 0 on. False when there is none of this number.
+bool Host_ReadJoystick(int number, HostJoystick& joystick);

@@ -1,0 +1,9 @@
+// The functions and variables that this folder offers to game code.
+#pragma once
+
+#include "object/builtin_variables.h"
+#include "script/builtin_row.h"
+
+BuiltinTable Keyboard_Builtins();
+BuiltinTable Mouse_Builtins();
+BuiltinVariableTable Input_Variables();
