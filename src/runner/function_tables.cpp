@@ -7,6 +7,7 @@
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "input/builtin_tables.h"
+#include "motion/builtin_tables.h"
 #include "object/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
@@ -55,6 +56,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Object_Builtins(),
         Event_Builtins(),
         Timeline_Builtins(),
+        // motion
+        Path_Builtins(),
         // room
         Room_Builtins(),
         Camera_Builtins(),

@@ -10,6 +10,7 @@
 #include "core/game_format.h"
 #include "graphics/texture_groups.h"
 #include "graphics/texture_pages.h"
+#include "motion/paths.h"
 #include "object/objects.h"
 #include "object/timelines.h"
 #include "room/cameras.h"
@@ -94,7 +95,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"BGND", nullptr, Background_Load, ""},
     {"FONT", nullptr, Font_Load, ""},
     {"TAGS", nullptr, nullptr, "asset tags"},
-    {"PATH", nullptr, nullptr, "paths"},
+    {"PATH", nullptr, Path_Load, ""},
     {"TMLN", nullptr, TimeLine_Load, ""},
     {"OBJT", nullptr, Object_Load, ""},
     {"ROOM", nullptr, Room_Load, ""},
@@ -182,8 +183,8 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset, Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init,  Background_Init,
-    Font_Init,     Object_Init, TimeLine_Init,     Room_Init,         Cameras_Init,
+    Options_Reset, Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,     Path_Init,   Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
 };
 
 void CreateGlobalObject() {

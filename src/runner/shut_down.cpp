@@ -8,6 +8,7 @@
 #include "graphics/vertex_formats.h"
 #include "graphics/view.h"
 #include "graphics/window_services.h"
+#include "motion/paths.h"
 #include "network/async_events.h"
 #include "object/builtin_variables.h"
 #include "object/events.h"
@@ -45,12 +46,12 @@ namespace {
 
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
-    TimeSources_Free,     Function_FreeAll,      Room_Free,          CInstance_FreeIdHash,
-    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,        Sprite_FreeAll,
-    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll, Script_Free,
-    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,          Text_Free,
-    TimeLine_FreeAll,     Runner_FreeGameData,   GR_Shutdown,        Runner_DestroyWindow,
-    AsyncEvent_FreeAll,   Buffer_FreeAll,
+    TimeSources_Free,     Function_FreeAll,      Room_Free,           CInstance_FreeIdHash,
+    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,         Sprite_FreeAll,
+    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll,  Script_Free,
+    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,           Text_Free,
+    TimeLine_FreeAll,     Path_FreeAll,          Runner_FreeGameData, GR_Shutdown,
+    Runner_DestroyWindow, AsyncEvent_FreeAll,    Buffer_FreeAll,
 };
 
 void EndCollector() {
