@@ -23,8 +23,6 @@ namespace {
 
 HostFakeDialogs* fake = nullptr;
 
-bool CanShow() { return Host_HasDisplay() && Host_DialogsAllowed(); }
-
 void LogUnseen(const std::string& caption, const std::string& text) {
     Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
 }
@@ -185,6 +183,8 @@ template<typename Answer> Answer TakeFakeAnswer(std::deque<Answer>& answers, Ans
 
 } // namespace
 
+bool Host_CanShowDialogs() { return fake || (Host_HasDisplay() && Host_DialogsAllowed()); }
+
 HostFakeDialogs::HostFakeDialogs() { fake = this; }
 HostFakeDialogs::~HostFakeDialogs() { fake = nullptr; }
 
@@ -206,7 +206,7 @@ int Host_ShowMessage(const HostMessage& message) {
                                     int(buttons.size()),
                                     buttons.data(),
                                     nullptr};
-    if (CanShow()) {
+    if (Host_CanShowDialogs()) {
         OpenDialogMark mark;
         int pressed = -1;
         if (SDL_ShowMessageBox(&box, &pressed) == 0) return pressed;
@@ -221,7 +221,7 @@ std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) {
         return std::make_unique<AnsweredDialog>(TakeFakeAnswer(fake->answers, HostAnswer()));
     }
     int output = -1;
-    const pid_t process = CanShow() ? Start(Arguments(question), output) : -1;
+    const pid_t process = Host_CanShowDialogs() ? Start(Arguments(question), output) : -1;
     if (process > 0) return std::make_unique<ProgramDialog>(process, output);
     LogUnseen(question.caption, question.text);
     return std::make_unique<AnsweredDialog>(HostAnswer());

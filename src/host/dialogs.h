@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+bool Host_CanShowDialogs(); // the player will see them
+
 struct HostMessage {
     std::string caption;
     std::string text;

@@ -11,6 +11,7 @@
 #include "graphics/window_services.h"
 #include "host/process.h"
 #include "input/input_state.h"
+#include "object/game_state.h"
 #include "rollback/upcalls.h"
 #include "room/frame_drawing.h"
 #include "room/live_room.h"
@@ -104,6 +105,7 @@ void Run_Draw() {
     }
     if (room) room->ScrollBackgrounds();
     UpdateActiveLists();
+    ++Game.drawCount;
 }
 
 // --- the frame ---------------------------------------------------------------------------------------------

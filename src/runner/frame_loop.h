@@ -7,6 +7,7 @@
 extern bool GameRunning;   // from the first room to the end of the game
 extern bool DebuggerPause; // frames then serve the debugger alone
 extern int Run_FramesLastSecond;
+extern int64_t Run_WorkTime;  // microseconds that the last frame took, without the waiting
 extern int64_t Run_StepDelta; // microseconds between the beginnings of the last two steps
 
 void Run_Start(); // enters the first room

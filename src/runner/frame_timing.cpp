@@ -16,6 +16,7 @@
 
 bool FrameLimiting = true;
 int Run_FramesLastSecond = 0;
+int64_t Run_WorkTime = 0;
 
 namespace {
 
@@ -50,7 +51,7 @@ int CountScreenFrames(int framesPerSecond) {
 
 int64_t TimeLeft(const TargetRate& rate) {
     if (!rate.fixed) return 0;
-    const int64_t left = SECOND / rate.framesPerSecond - (Entered - WorkBegan);
+    const int64_t left = SECOND / rate.framesPerSecond - Run_WorkTime;
     return std::clamp<int64_t>(left, 0, SECOND);
 }
 
@@ -85,6 +86,7 @@ void FrameTiming_WaitForFrame() {
     TimeSources_AddRealTime(now - Entered);
     Entered = now;
     WorkBegan = std::min(WorkBegan, now); // a clock that was set back
+    Run_WorkTime = now - WorkBegan;
     const TargetRate rate = ChooseRate();
     GamePacing.targetRate = rate.framesPerSecond;
     if (!FrameLimiting) return;

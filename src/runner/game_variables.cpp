@@ -1,8 +1,10 @@
 #include "runner/game_variables.h"
 
+#include <algorithm>
 #include <string>
 
 #include "core/consoles.h"
+#include "host/folders.h"
 #include "host/process.h"
 #include "runner/frame_loop.h"
 #include "runner/game_files.h"
@@ -65,6 +67,17 @@ bool SetFontPageSize(CInstance*, int, const RValue& value) {
     return true;
 }
 
+bool GetTemporaryDirectory(CInstance*, int, RValue& result) {
+    result = RValue::String((Host_TemporaryFolder() + "/").c_str());
+    return true;
+}
+
+// If nothing but the work itself took time.
+bool GetPossibleFramesPerSecond(CInstance*, int, RValue& result) {
+    result = RValue::Real(1e6 / static_cast<double>(std::max<int64_t>(Run_WorkTime, 1)));
+    return true;
+}
+
 constexpr BuiltinVariableRow ROWS[] = {
     {"debug_mode", GetDebugMode},
     {"game_id", GetGameId},
@@ -75,6 +88,8 @@ constexpr BuiltinVariableRow ROWS[] = {
     {"program_directory", GetProgramDirectory},
     {"fps", GetFramesPerSecond},
     {"delta_time", GetStepDelta},
+    {"temp_directory", GetTemporaryDirectory},
+    {"fps_real", GetPossibleFramesPerSecond},
     {"font_texture_page_size", GetFontPageSize, SetFontPageSize},
 };
 

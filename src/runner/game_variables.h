@@ -1,4 +1,5 @@
-// The built-in variables that tell about the game's data file and the program that runs it.
+// The built-in variables that tell about the game's data file, the program that runs it, and how fast it
+// does.
 #pragma once
 
 #include "object/builtin_variables.h"

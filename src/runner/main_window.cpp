@@ -208,7 +208,7 @@ void Runner_BringToFront() {
 }
 
 void Runner_ShowMessage(const char* text) {
-    if (!Host_HasDisplay() || !Host_DialogsAllowed()) return DebugConsole.Output("%s\n", text);
+    if (!Host_CanShowDialogs()) return DebugConsole.Output("%s\n", text);
     const std::string& caption = Window_GetCaption();
     Host_ShowMessage({.caption = caption.empty() ? "Zorvane" : caption, .text = text});
 }

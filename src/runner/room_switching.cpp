@@ -287,6 +287,7 @@ void StartGame() {
 void ResetRunState() {
     Game.score = 0;
     Game.lives = -1;
+    Game.drawCount = 0;
     Game.transitionKind = 0;
     Game.cursorSprite = -1;
     if (LayersEnabled) {

@@ -32,6 +32,7 @@ HostMessage Compose(const ErrorFormRecord& record) {
 
 bool ErrorDialog_Show(ErrorFormRecord& record) {
     if (BreakOnError) Host_BreakIntoDebugger();
+    if (!Host_CanShowDialogs()) return false; // the log has the text
     LetWindowSettle();
     while (true) {
         const HostMessage message = Compose(record);

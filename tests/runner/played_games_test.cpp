@@ -1,7 +1,10 @@
 // Little games of both kinds, judged by the notes that their events leave.
 #include <gmock/gmock.h>
 
+#include "host/events.h"
+#include "room/live_room.h"
 #include "room/room_changes.h"
+#include "runner/main_window.h"
 #include "runner/program.h"
 #include "support/played_game.h"
 
@@ -20,53 +23,92 @@ std::vector<Event> Noted(const std::vector<std::string>& events, const std::stri
         noted.push_back({event, Note(name + event)});
     return noted;
 }
+std::vector<Event> operator+(std::vector<Event> first, const std::vector<Event>& second) {
+    first.insert(first.end(), second.begin(), second.end());
+    return first;
+}
 
-std::string Call(const std::string& function, std::initializer_list<int> arguments = {}) {
+std::string Call(const std::string& function, const std::vector<int>& arguments = {}) {
     std::string code;
-    for (auto argument = std::rbegin(arguments); argument != std::rend(arguments); ++argument)
-        code += "push.i " + std::to_string(*argument) + "\nconv.i.v\n";
+    for (size_t left = arguments.size(); left > 0; --left)
+        code += "push.i " + std::to_string(arguments[left - 1]) + "\nconv.i.v\n";
     return code + "call.i " + function + " " + std::to_string(arguments.size()) + "\npopz.v\n";
 }
 std::string Set(const std::string& variable, int value) {
     return "push.i " + std::to_string(value) + "\npop.v.i " + variable + "\n";
 }
 
-// A room of either kind.
-Room RoomWith(const char* name, std::vector<Instance> instances, bool layers = true) {
-    Room room{.name = name, .width = 100, .height = 100};
-    if (layers)
-        room.layers = {{.name = "Instances", .instances = std::move(instances)}};
-    else
-        room.instances = std::move(instances);
-    return room;
-}
+const std::vector<std::string> LIFE = {"PreCreate", "Create", "RoomStart", "RoomEnd", "GameEnd", "CleanUp"};
 
-class GamesOfBothKinds : public testing::TestWithParam<bool> {};
+class GamesOfBothKinds : public testing::TestWithParam<bool> {
+  protected:
+    bool Layers() const { return GetParam(); }
+    Room RoomWith(const char* name, std::vector<Instance> instances) const {
+        Room room{.name = name, .width = 100, .height = 100};
+        if (Layers())
+            room.layers = {{.name = "Instances", .instances = std::move(instances)}};
+        else
+            room.instances = std::move(instances);
+        return room;
+    }
+};
 INSTANTIATE_TEST_SUITE_P(Kinds, GamesOfBothKinds, testing::Bool(),
                          [](const auto& info) { return info.param ? "WithLayers" : "WithoutLayers"; });
 
 } // namespace
 
 TEST_P(GamesOfBothKinds, RunTheirStagesInOrder) {
-    GameBuilder game{.layers = GetParam()};
-    Object object{.name = "obj"};
-    object.events =
-        Noted({"PreCreate", "GameStart", "RoomStart", "BeginStep", "Step", "EndStep", "OutsideRoom",
-               "AnimationEnd", "PreDraw", "DrawBegin", "Draw", "DrawEnd", "PostDraw", "DrawGui"});
-    object.events.push_back({"Create", Note("Create") + Set("self.image_speed", 0) + Set("self.hspeed", 60)});
-    object.events.push_back({"Alarm 0", Note("Alarm")});
-    object.events.push_back({"KeyPress Any", Note("KeyPress")});
-    game.objects = {object};
-    game.rooms = {RoomWith(
-        "room", {{.object = "obj", .x = 10, .y = 10, .creationCode = Note("InstanceCode")}}, GetParam())};
+    GameBuilder game{.layers = Layers()};
+    game.objects = {
+        {.name = "obj",
+         .events = Noted({"PreCreate", "GameStart", "RoomStart", "BeginStep", "Step", "EndStep", "Alarm 0",
+                          "OutsideRoom", "Boundary", "PreDraw", "DrawBegin", "Draw", "DrawEnd", "PostDraw",
+                          "DrawGui", "AnimationEnd"}) +
+                   std::vector<Event>{
+                       {"Create",
+                        Note("Create") + Set("self.hspeed", 60) +
+                            "push.i.e 2\nconv.i.v\npush.i.e 0\nconv.i.v\ncall.i alarm_set 2\npopz.v\n"}}}};
+    game.rooms = {
+        RoomWith("room", {{.object = "obj", .x = 10, .y = 10, .creationCode = Note("InstanceCode")}})};
     game.rooms[0].creationCode = Note("RoomCode");
     PlayedGame played(game);
     EXPECT_EQ(played.TakeNotes(), "PreCreate Create InstanceCode GameStart RoomCode RoomStart");
+    EXPECT_EQ(played.FrameNotes(),
+              "AnimationEnd BeginStep Step EndStep PreDraw DrawBegin Draw DrawEnd PostDraw DrawGui");
+    EXPECT_EQ(played.FrameNotes(), "AnimationEnd BeginStep Alarm 0 Step OutsideRoom Boundary EndStep PreDraw "
+                                   "DrawBegin Draw DrawEnd PostDraw DrawGui");
+}
+
+// Room changes of every kind, with one instance that travels and one that stays.
+TEST_P(GamesOfBothKinds, TakePersistentInstancesFromRoomToRoom) {
+    GameBuilder game{.layers = Layers()};
+    game.objects = {{.name = "obj_traveller", .persistent = true, .events = Noted(LIFE, "traveller.")},
+                    {.name = "obj_resident", .events = Noted(LIFE, "resident.")},
+                    {.name = "obj_guide", .events = Noted({"RoomStart"}, "guide.")}};
+    game.rooms = {RoomWith("room_plain", {{"obj_traveller", 1, 1, 100001}, {"obj_resident"}}),
+                  RoomWith("room_kept", {{"obj_guide"}, {"obj_resident"}})};
+    game.rooms[1].persistent = true;
+    game.rooms[1].creationCode = Note("code");
+    PlayedGame played(game);
+    EXPECT_EQ(played.TakeNotes(), "traveller.PreCreate traveller.Create resident.PreCreate resident.Create "
+                                  "traveller.RoomStart resident.RoomStart");
+    RoomChangeRequest = 1;
+    const std::string cleanUp = Layers() ? "resident.CleanUp " : "";
+    EXPECT_EQ(played.FrameNotes(), "traveller.RoomEnd resident.RoomEnd " + cleanUp +
+                                       "resident.PreCreate resident.Create code guide.RoomStart "
+                                       "resident.RoomStart traveller.RoomStart");
+    RoomChangeRequest = 0;
+    EXPECT_EQ(played.FrameNotes(), "resident.RoomEnd traveller.RoomEnd resident.PreCreate resident.Create "
+                                   "resident.RoomStart traveller.RoomStart");
+    RoomChangeRequest = 1;
+    EXPECT_EQ(played.FrameNotes(), "resident.RoomEnd traveller.RoomEnd " + cleanUp +
+                                       "guide.RoomStart resident.RoomStart traveller.RoomStart");
+    EXPECT_EQ(Room_Current()->active.Count(), 3);
 }
 
 // What an event makes waits for the next stage, what it destroys is gone at once.
-TEST(PlayedGames, InstancesThatAreMadeInAStageWaitForTheNext) {
-    GameBuilder game;
+TEST_P(GamesOfBothKinds, LetNewInstancesWaitForTheNextStage) {
+    GameBuilder game{.layers = Layers()};
     game.objects = {
         {.name = "obj_maker",
          .events = {{"BeginStep", Call("instance_create_depth", {5, 5, 0, 1}) + Call("instance_destroy")}}},
@@ -75,4 +117,68 @@ TEST(PlayedGames, InstancesThatAreMadeInAStageWaitForTheNext) {
     PlayedGame played(game);
     EXPECT_EQ(played.FrameNotes(), "Create Create Step Step EndStep EndStep Draw Draw");
     EXPECT_EQ(played.FrameNotes(), "BeginStep BeginStep Step Step EndStep EndStep Draw Draw");
+}
+
+TEST_P(GamesOfBothKinds, StopTheStepWhenAnotherRoomIsWanted) {
+    GameBuilder game{.layers = Layers()};
+    game.objects = {{.name = "obj_first",
+                     .events = Noted({"EndStep", "Draw", "RoomEnd"}) +
+                               std::vector<Event>{{"Step", Note("Step") + Call("room_goto", {1})}}},
+                    {.name = "obj_hasty", .events = {{"Create", Note("hasty") + Call("room_goto", {2})}}},
+                    {.name = "obj_last", .events = Noted({"RoomStart", "Step"}, "last.")}};
+    game.rooms = {RoomWith("room_first", {{"obj_first"}}), RoomWith("room_hasty", {{"obj_hasty"}}),
+                  RoomWith("room_last", {{"obj_last"}})};
+    PlayedGame played(game);
+    EXPECT_EQ(played.FrameNotes(), "Step RoomEnd hasty");
+    EXPECT_EQ(Room_Current()->name, "room_hasty");
+    EXPECT_EQ(played.FrameNotes(), "last.RoomStart");
+    EXPECT_EQ(played.FrameNotes(), "last.Step");
+}
+
+// A restart is an end and a start in one process: nothing of the first run may be left.
+TEST_P(GamesOfBothKinds, StartAgainFromTheFirstRoom) {
+    GameBuilder game{.layers = Layers()};
+    game.objects = {
+        {.name = "obj", .persistent = true, .events = Noted({"Create", "GameStart", "GameEnd", "RoomEnd"})},
+        {.name = "obj_ending", .events = {{"Step", Call("game_restart")}}}};
+    game.rooms = {RoomWith("room_first", {{"obj"}}), RoomWith("room_second", {{"obj_ending"}})};
+    PlayedGame played(game);
+    RoomChangeRequest = 1;
+    played.Frames(1);
+    played.TakeNotes();
+    EXPECT_EQ(played.FrameNotes(), "RoomEnd GameEnd Create GameStart");
+    EXPECT_EQ(Room_Current()->name, "room_first");
+    EXPECT_EQ(Room_Current()->active.Count(), 1);
+}
+
+// The game's own last code runs once, whatever it asks for itself.
+TEST(PlayedGames, EndWithTheirLastCodeAndTheirExitCode) {
+    GameBuilder game;
+    game.objects = {
+        {.name = "obj", .events = {{"Step", Call("game_end", {3})}, {"GameEnd", Note("GameEnd")}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    game.gameEndCode = {{"last", Note("last") + Call("game_end")}};
+    PlayedGame played(game);
+    EXPECT_EQ(played.FrameNotes(), "last");
+    EXPECT_FALSE(GameRunning);
+    EXPECT_EQ(ExitCode, 3);
+}
+
+TEST(PlayedGames, AnimationsWrapAndTellOfIt) {
+    GameBuilder game;
+    const packer::Picture dot = packer::DrawPicture({"#"});
+    game.sprites = {{.name = "spr", .frames = {dot, dot, dot, dot}, .speed = 2, .speedPerGameFrame = true},
+                    {.name = "spr_timed", .frames = {dot, dot, dot, dot}, .speed = 30}};
+    game.objects = {{.name = "obj", .sprite = "spr", .events = Noted({"AnimationEnd"})}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    PlayedGame played(game);
+    CInstance* instance = Room_Current()->active.First();
+    instance->image_speed = -1.5f;
+    instance->image_index = 2.5f;
+    EXPECT_EQ(played.FrameNotes(), "AnimationEnd");
+    EXPECT_EQ(instance->image_index, 3.5f);
+    instance->SetSpriteIndex(1);
+    instance->image_speed = 1;
+    EXPECT_EQ(played.FrameNotes(), "AnimationEnd"); // 30 a second, at 60 frames a second
+    EXPECT_EQ(instance->image_index, 0);
 }

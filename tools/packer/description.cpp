@@ -194,6 +194,11 @@ void DescriptionReader::BeginOptions() {
     Options& options = game.options;
     keys = {
         {"full-screen", Value(options.fullScreen)},
+        {"resizable", Value(options.resizable)},
+        {"borderless", Value(options.borderless)},
+        {"vertical-sync", Value(options.verticalSync)},
+        {"smooth", Value(options.smooth)},
+        {"keep-aspect", Value(options.keepAspect)},
         {"audio", Value(options.audio)},
         {"cursor", Value(options.showCursor)},
         {"alt-enter", Value(options.altEnterSwitchesFullScreen)},

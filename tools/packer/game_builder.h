@@ -294,6 +294,10 @@ struct Room {
 
 struct Options {
     bool fullScreen = false;
+    bool resizable = false, borderless = false; // the window
+    bool verticalSync = false;
+    bool smooth = false;    // pictures are drawn smoothly when they are not drawn pixel by pixel
+    bool keepAspect = true; // with bars where the window has other proportions
     bool audio = true;
     bool showCursor = true;
     bool altEnterSwitchesFullScreen = true;

@@ -22,6 +22,7 @@ class GamePacker {
     void WriteHeader();
     void WriteOptions();
     void WriteLanguages();
+    uint32_t InfoFlags() const;
     uint32_t OptionFlags() const;
 
     // pack_pictures.cpp

@@ -11,8 +11,6 @@ constexpr uint8_t BYTECODE_VERSION = 17;
 constexpr int FIRST_INSTANCE_ID = 100000;
 constexpr int FIRST_TILE_ID = 10000000;
 
-constexpr uint32_t INFO_FULL_SCREEN = 0x1, INFO_ROAMING_SAVE_AREA = 0x2000, INFO_BUILT_IN_SPLASH = 0x10000;
-
 // All of the engine's features, as games have it whose header knows none.
 constexpr int64_t ALL_FEATURES = -1;
 
@@ -93,9 +91,7 @@ void GamePacker::WriteHeader() {
         writer.Zeros(12);
         writer.Int32(width);
         writer.Int32(height);
-        writer.UInt32((game.options.fullScreen ? INFO_FULL_SCREEN : 0) |
-                      (game.roamingSaveArea ? INFO_ROAMING_SAVE_AREA : 0) |
-                      (game.builtInSplash ? INFO_BUILT_IN_SPLASH : 0));
+        writer.UInt32(InfoFlags());
         writer.Zeros(28);
         writer.Text(game.caption.empty() ? game.name : game.caption);
         writer.Zeros(8);
@@ -110,19 +106,45 @@ void GamePacker::WriteHeader() {
     });
 }
 
-uint32_t GamePacker::OptionFlags() const {
-    const Options& options = game.options;
-    const std::pair<int, bool> flags[] = {
-        {0, options.fullScreen},          {2, options.audio},
-        {4, options.showCursor},          {9, options.altEnterSwitchesFullScreen},
-        {15, options.freezeWhenInactive}, {21, options.errorsEndGame},
-        {27, options.inclusiveBoxes},     {28, options.fileSandboxOff},
-        {29, options.copyOnWriteArrays},
-    };
+namespace {
+
+uint32_t JoinFlags(std::initializer_list<std::pair<int, bool>> flags) {
     uint32_t bits = 0;
     for (const auto& [bit, isSet] : flags)
         bits |= uint32_t(isSet) << bit;
     return bits;
+}
+
+} // namespace
+
+uint32_t GamePacker::InfoFlags() const {
+    const Options& options = game.options;
+    return JoinFlags({
+        {0, options.fullScreen},
+        {1, options.verticalSync},
+        {3, options.smooth},
+        {4, options.keepAspect},
+        {5, options.showCursor},
+        {6, options.resizable},
+        {13, game.roamingSaveArea},
+        {14, options.borderless},
+        {16, game.builtInSplash},
+    });
+}
+
+uint32_t GamePacker::OptionFlags() const {
+    const Options& options = game.options;
+    return JoinFlags({
+        {0, options.fullScreen},
+        {2, options.audio},
+        {4, options.showCursor},
+        {9, options.altEnterSwitchesFullScreen},
+        {15, options.freezeWhenInactive},
+        {21, options.errorsEndGame},
+        {27, options.inclusiveBoxes},
+        {28, options.fileSandboxOff},
+        {29, options.copyOnWriteArrays},
+    });
 }
 
 void GamePacker::WriteOptions() {

@@ -1,0 +1,118 @@
+// Games whose data file is damaged, from loading them to the first frame. The input says which game, and then
+// what to write where: six bytes for each number that becomes another one.
+#include <algorithm>
+#include <cstring>
+
+#include "graphics/device.h"
+#include "host/gpu_recorder.h"
+#include "host/process.h"
+#include "object/objects.h"
+#include "packer/game_builder.h"
+#include "room/rooms.h"
+#include "runner/frame_loop.h"
+#include "runner/game_data_file.h"
+#include "runner/game_files.h"
+#include "runner/room_switching.h"
+#include "runner/start_up.h"
+#include "script/code.h"
+#include "script/errors.h"
+#include "script/scripts.h"
+
+namespace {
+
+// Something of everything that a data file can hold.
+packer::GameBuilder MakeGame(bool layers) {
+    using packer::DrawPicture;
+    packer::GameBuilder game{.layers = layers};
+    const packer::Picture picture = DrawPicture({"## #", " ###", "####"});
+    game.options.constants = {{"VersionMajor", "1"}};
+    game.languageTexts = {"hello"};
+    game.languages = {{"English", "US", {"Hello"}}};
+    game.sprites = {
+        {.name = "spr", .frames = {picture, picture}, .collision = packer::CollisionShape::precise},
+        {.name = "spr_slices", .frames = {picture}, .nineSlice = packer::NineSlice{1, 1, 1, 1}}};
+    game.backgrounds = {
+        {.name = "bg", .picture = picture},
+        {.name = "tiles", .picture = picture, .tiles = packer::TileGrid{.width = 2, .height = 2}}};
+    game.fonts = {{.name = "fnt", .glyphs = {{U'a', picture, 5}, {U'b', picture, 5, 0, {{U'a', 1}}}}}};
+    game.paths = {{.name = "pth", .points = {{0, 0}, {10, 0}, {10, 10}}, .smooth = true}};
+    game.timelines = {{.name = "tml", .moments = {{1, "exit.i"}, {5, "exit.i"}}}};
+    game.scripts = {{"scr", "arguments 1\npush.v argument0\nret.v"}};
+    game.objects = {{.name = "obj_parent", .solid = true, .events = {{"Collision obj_parent", "exit.i"}}},
+                    {.name = "obj",
+                     .sprite = "spr",
+                     .parent = "obj_parent",
+                     .persistent = true,
+                     .events = {{"Create", "push.i.e 1\npop.v.i self.a"}, {"Step", "call.i scr 0\npopz.v"}}}};
+    game.embeddedImages = {{"image", picture}};
+    packer::Room room{.name = "room", .creationCode = "exit.i"};
+    room.views = {{.follow = "obj"}};
+    if (layers) {
+        room.layers = {
+            {.name = "Instances", .instances = {{"obj", 1, 2}, {"obj_parent", 3, 4}}},
+            {.name = "Background", .background = packer::BackgroundElement{.sprite = "spr", .tiledX = true}},
+            {.name = "Map", .tilemap = packer::Tilemap{"tiles", 2, {1, 0, 1, 1}}},
+            {.name = "Assets", .sprites = {{.sprite = "spr"}}, .tiles = {{.picture = "spr"}}}};
+    } else {
+        room.instances = {{"obj", 1, 2}, {"obj_parent", 3, 4}};
+        room.backgrounds = {{.background = "bg"}};
+        room.tiles = {{.picture = "bg"}};
+    }
+    game.rooms = {room, room};
+    game.rooms[1].name = "room_persistent";
+    game.rooms[1].persistent = true;
+    return game;
+}
+
+const std::vector<uint8_t> GAMES[] = {MakeGame(true).Pack(), MakeGame(false).Pack()};
+
+void Damage(std::vector<uint8_t>& file, const uint8_t* data, size_t size) {
+    for (; size >= 6; data += 6, size -= 6) {
+        uint16_t place;
+        std::memcpy(&place, data, sizeof place);
+        const size_t offset = 8 + place * 4u % (file.size() - 12);
+        std::memcpy(&file[offset & ~size_t(3)], data + 2, 4);
+    }
+}
+
+// No code runs: it has a fuzz target of its own.
+void Play(std::vector<uint8_t>& file) {
+    if (!Code_Load(file.data(), file.size()) || !LoadGameChunks(file.data(), file.size())) return;
+    Code_ExecutionOff = true;
+    Object_Prepare();
+    ResetRunState();
+    GameRunning = true;
+    const ErrorSuppression quiet;
+    StartGame();
+    Run_Step();
+    for (int room = 0; room < std::min(Room_Count(), 3); ++room)
+        SwitchRoom(room);
+    Run_EndGame();
+}
+
+} // namespace
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    Host_Start(0, nullptr, "fuzz");
+    std::freopen("/dev/null", "w", stdout);
+    return 0;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (size == 0) return 0;
+    GameFile = GAMES[data[0] & 1];
+    Damage(GameFile, data + 1, size - 1);
+    auto device = std::make_unique<GpuRecorder>();
+    device->recording = false;
+    GR_UseDevice(std::move(device));
+    Runner_EarlyInit();
+    GR_D3D_Setup(nullptr, 640, 480, 0);
+    try {
+        Play(GameFile);
+    } catch (const WZZVLException&) {
+    }
+    Runner_Shutdown();
+    Runner_ResetGlobals();
+    return 0;
+}

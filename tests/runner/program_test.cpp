@@ -1,0 +1,133 @@
+// The program as a whole, in this process: what its command line makes it do, what it prints, and what it
+// ends with.
+#include "runner/program.h"
+
+#include <filesystem>
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "core/consoles.h"
+#include "host/process.h"
+#include "runner/packed_names.h"
+#include "support/played_game.h"
+#include "value/collector.h"
+
+using packer::GameBuilder;
+using testing::AllOf;
+using testing::HasSubstr;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Outcome {
+    int exitCode;
+    std::string output;
+};
+
+Outcome RunProgram(std::vector<std::string> words) {
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    words.insert(words.begin(), "zorvane");
+    std::vector<char*> arguments;
+    for (std::string& word : words)
+        arguments.push_back(word.data());
+    testing::internal::CaptureStdout();
+    Host_Start(static_cast<int>(arguments.size()), arguments.data(), "test");
+    const int exitCode = Runner_Main();
+    Host_Stop();
+    return {exitCode, testing::internal::GetCapturedStdout()};
+}
+
+// Ends itself in its third step.
+std::vector<uint8_t> GameThatEndsWith(int exitCode) {
+    GameBuilder game{.name = "Game " + std::to_string(exitCode)};
+    game.objects = {
+        {.name = "obj",
+         .events = {
+             {"Create", "push.i.e 3\nconv.i.v\npush.i.e 0\nconv.i.v\ncall.i alarm_set 2\npopz.v"},
+             {"Alarm 0", "push.i " + std::to_string(exitCode) + "\nconv.i.v\ncall.i game_end 1\npopz.v"}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    return game.Pack();
+}
+
+class WholeProgram : public testing::Test {
+  protected:
+    ~WholeProgram() override {
+        CommandLine = {};
+        GC_On = true;
+        Host_AllowDialogs(true);
+        Console_SetOutputFile("");
+        Console_SetDebugOutputFile("");
+    }
+};
+
+} // namespace
+
+TEST_F(WholeProgram, SaysWhyItCannotStart) {
+    const std::vector<uint8_t> whole = GameThatEndsWith(0);
+    const TemporaryFile cut({whole.begin(), whole.begin() + 500}), noise(std::vector<uint8_t>(3000, 0x5A)),
+        empty({});
+    GameBuilder outside;
+    outside.name = "../elsewhere";
+    const TemporaryFile escaping(outside.Pack());
+    const struct {
+        std::string game;
+        const char* message;
+    } cases[] = {
+        {"/no/such/file.win", "Unable to find game!!: /no/such/file.win\n"},
+        {"/tmp", "Unable to find game!!: /tmp\n"},
+        {empty.path, "Unable to find game!!: "},
+        {cut.path, "The game cannot start: data file is damaged at byte 8: the file is longer or shorter "
+                   "than it says\n"},
+        {noise.path, "The game cannot start: data file is damaged"},
+        {escaping.path,
+         "The game cannot start: its name, \"../elsewhere\", cannot be the name of a folder\n"},
+    };
+    for (const auto& c : cases) {
+        const Outcome run = RunProgram({"-game", c.game});
+        EXPECT_EQ(run.exitCode, 1) << c.game;
+        EXPECT_THAT(run.output, HasSubstr(c.message));
+    }
+}
+
+TEST_F(WholeProgram, PlaysOneGameAfterTheOther) {
+    const TemporaryFile first(GameThatEndsWith(5)), second(GameThatEndsWith(6));
+    for (int round = 0; round < 2; ++round) {
+        const Outcome run = RunProgram({"-game", first.path, "-exit", second.path});
+        EXPECT_EQ(run.exitCode, 6);
+        const size_t firstEnd = run.output.find("###game_end###5\n"),
+                     secondEnd = run.output.find("###game_end###6\n");
+        EXPECT_LT(firstEnd, secondEnd);
+        EXPECT_NE(secondEnd, std::string::npos);
+    }
+}
+
+TEST_F(WholeProgram, HeadlessRunsPlayNoFrame) {
+    const TemporaryFile game(GameThatEndsWith(5)), log({}, ".txt");
+    const Outcome run = RunProgram({"-game", game.path, "-headless", "-debugoutput", log.path});
+    EXPECT_EQ(run.exitCode, 0);
+    EXPECT_THAT(run.output, testing::Not(HasSubstr("game_end")));
+    std::stringstream text;
+    text << std::ifstream(log.path).rdbuf();
+    EXPECT_THAT(text.str(), AllOf(HasSubstr("Create Window\n"), HasSubstr("Process Chunk: OBJT"),
+                                  HasSubstr("Run_Start\n")));
+}
+
+TEST(PackedNames, AreUnpackedWithoutHarm) {
+    std::string name = (fs::temp_directory_path() / "packed-XXXXXX").string();
+    const fs::path folder = mkdtemp(name.data());
+    const auto write = [&](const char* file) { std::ofstream(folder / file) << file; };
+    for (const char* file :
+         {"maps@desert@one.txt", "plain.txt", "..@out.txt", "@empty", ".hidden@file", "taken@one.txt"})
+        write(file);
+    fs::create_directory(folder / "taken");
+    write("taken/one.txt");
+    UnpackFileNames(folder);
+    EXPECT_TRUE(fs::exists(folder / "maps/desert/one.txt"));
+    for (const char* file : {"plain.txt", "..@out.txt", "@empty", ".hidden@file", "taken@one.txt"})
+        EXPECT_TRUE(fs::exists(folder / file)) << file;
+    std::string kept;
+    std::ifstream(folder / "taken/one.txt") >> kept;
+    EXPECT_EQ(kept, "taken/one.txt");
+    fs::remove_all(folder);
+}
