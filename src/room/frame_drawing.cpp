@@ -21,6 +21,7 @@
 #include "room/live_room.h"
 #include "room/room_drawing.h"
 #include "sprite/sprite_drawing.h"
+#include "value/conversions.h"
 #include "value/upcalls.h"
 
 int64_t TargetResetTime = 0;
@@ -109,9 +110,12 @@ void FollowTargets(CRoom& room) {
 
 // --- ports -------------------------------------------------------------------------------------------------
 
+int64_t PortRight(const RoomView& view) { return int64_t(view.view_xport) + view.view_wport; }
+int64_t PortBottom(const RoomView& view) { return int64_t(view.view_yport) + view.view_hport; }
+
 // The ports of all views together fill the application surface, whatever its size.
 void RecordPorts(const CRoom& room) {
-    int left = 999999, top = 999999, right = -999999, bottom = -999999;
+    int64_t left = 999999, top = 999999, right = -999999, bottom = -999999;
     for (int number = 0; number < ROOM_VIEWS; ++number) {
         const RoomView& view = room.views[number];
         Window_ClearViewPort(number);
@@ -124,10 +128,10 @@ void RecordPorts(const CRoom& room) {
         record.surface = view.view_surface_id;
         record.camera = view.view_camera;
         Window_SetViewPort(number, record);
-        left = std::min(left, view.view_xport);
-        top = std::min(top, view.view_yport);
-        right = std::max(right, view.view_xport + view.view_wport);
-        bottom = std::max(bottom, view.view_yport + view.view_hport);
+        left = std::min<int64_t>(left, view.view_xport);
+        top = std::min<int64_t>(top, view.view_yport);
+        right = std::max(right, PortRight(view));
+        bottom = std::max(bottom, PortBottom(view));
     }
     ViewPortScale.x = right > left ? float(ApplicationSurface.width) / float(right - left) : 1;
     ViewPortScale.y = bottom > top ? float(ApplicationSurface.height) / float(bottom - top) : 1;
@@ -136,7 +140,7 @@ void RecordPorts(const CRoom& room) {
 // --- the room through its views ----------------------------------------------------------------------------
 
 void SetPort(const RoomView& view) {
-    const auto scaled = [](int32_t position, float scale) { return int(float(position) * scale); };
+    const auto scaled = [](int32_t position, float scale) { return Real_ToInt32(float(position) * scale); };
     GR_SetViewport(scaled(view.view_xport, ViewPortScale.x), scaled(view.view_yport, ViewPortScale.y),
                    scaled(view.view_wport, ViewPortScale.x), scaled(view.view_hport, ViewPortScale.y));
 }
@@ -255,7 +259,6 @@ void DrawRoom() {
     if (intoSurface && mustClear) GR_Draw_Clear(WindowColour());
     Layer_PerformDrawEvent(WholeWindow(), EVENT_DRAW, DRAW_POST);
     ViewPortScale = portScale;
-    CurrentViewNumber = 0;
     if (!IsSurfaceStackBalanced()) return;
 
     if (LayersEnabled) GR_SetDepth(0);
@@ -264,6 +267,7 @@ void DrawRoom() {
                                   true);
     DrawGui();
     DrawCursor();
+    CurrentViewNumber = 0; // until now game code finds the last one
 }
 
 // --- the picture in the window -----------------------------------------------------------------------------
@@ -295,17 +299,18 @@ void GR_BlitApplicationSurface(int surface, int x, int y, int width, int height,
 void GR_SizeWindowForRoom() {
     const CRoom* room = Room_Current();
     if (!room) return;
-    int width = room->room_width, height = room->room_height;
+    int64_t width = room->room_width, height = room->room_height;
     if (room->view_enabled) {
         width = height = 8;
         for (const RoomView& view : room->views) {
             if (!view.view_visible) continue;
-            width = std::max(width, view.view_xport + view.view_wport);
-            height = std::max(height, view.view_yport + view.view_hport);
+            width = std::max(width, PortRight(view));
+            height = std::max(height, PortBottom(view));
         }
     }
-    const HostSize size{std::min(width, GameDisplay.backBufferSize.width),
-                        std::min(height, GameDisplay.backBufferSize.height)};
+    const HostSize most = GameDisplay.backBufferSize;
+    const HostSize size{int(std::min<int64_t>(width, most.width)),
+                        int(std::min<int64_t>(height, most.height))};
     if (size != GameDisplay.gameSize) GR_SetRenderSize(size.width, size.height);
 }
 

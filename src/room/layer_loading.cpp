@@ -173,6 +173,7 @@ void ReadLayer(CRoom& room, ByteReader record, RecordFile& file) {
     RoomLayer& layer = *newLayer;
     layer.name = file.Text(record.ReadUInt32());
     layer.id = record.ReadInt32();
+    if (layer.id < 0 || layer.id == INT32_MAX) record.Fail("no layer can have this number");
     const int32_t kind = record.ReadInt32();
     layer.depth = record.ReadInt32();
     for (float* number : {&layer.x, &layer.y, &layer.hspeed, &layer.vspeed})

@@ -16,6 +16,7 @@
 #include "room/kept_value.h"
 #include "room/linked_row.h"
 #include "room/rooms.h"
+#include "room/tilemaps.h"
 
 enum LayerElementType : int32_t {
     ELEMENT_BACKGROUND = 1,
@@ -106,7 +107,7 @@ struct LayerTilemapElement : LayerElementOf<ELEMENT_TILEMAP> {
     int32_t width = 0, height = 0; // in cells
     float frame = 0;               // of the tiles' animation
     std::vector<uint32_t> cells;   // row by row; tilemaps.h tells what a cell is
-    uint32_t mask = 0x7FFFFFFF;
+    uint32_t mask = TILE_DEFAULT_MASK;
 };
 
 struct LayerParticleElement : LayerElementOf<ELEMENT_PARTICLE_SYSTEM> {

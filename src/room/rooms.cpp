@@ -7,7 +7,9 @@
 #include "object/objects.h"
 #include "room/cameras.h"
 #include "room/gui_transform.h"
+#include "room/layer_scripts.h"
 #include "room/live_room.h"
+#include "room/tilemaps.h"
 #include "value/conversions.h"
 
 std::vector<std::unique_ptr<CRoom>> RoomTemplates;
@@ -21,6 +23,8 @@ void Room_Init() {
     Gui = {};
     InGuiPass = false;
     ViewPortScale = {};
+    TileGlobalMask = TILE_DEFAULT_MASK;
+    Layer_EndScriptInstance();
 }
 
 void Room_Free() {

@@ -102,8 +102,8 @@ class CRoom : public EngineObject, public RoomInstances {
     bool background_showcolour = true;
     std::array<RoomBackground, ROOM_BACKGROUNDS> backgrounds;
     bool view_enabled = false;
-    bool clearsViews = false;   // the display is cleared before the views are drawn
-    bool clearsDisplay = false; // and so is what each view shows
+    bool clearsViews = false;   // what all views are drawn into is cleared first
+    bool clearsDisplay = false; // so is the window, and the depth of each view
     std::array<RoomView, ROOM_VIEWS> views;
     std::shared_ptr<CCode> creationCode; // null when there is none
     std::optional<RoomPhysics> physics;

@@ -98,8 +98,8 @@ void DrawTrimmedTile(const TileTexture& texture, uint32_t cell, uint32_t image, 
                      uint32_t colour, float alpha) {
     const TileGrid& tiles = texture.Tiles();
     const auto columns = static_cast<uint32_t>(tiles.tileColumns);
-    const float stepX = float(2 * tiles.tileBorderX + tiles.tileWidth),
-                stepY = float(2 * tiles.tileBorderY + tiles.tileHeight);
+    const float stepX = 2 * float(tiles.tileBorderX) + float(tiles.tileWidth),
+                stepY = 2 * float(tiles.tileBorderY) + float(tiles.tileHeight);
     const float partLeft = (float(image % columns) * stepX + float(tiles.tileBorderX)) * texture.shrinkX,
                 partTop = (float(image / columns) * stepY + float(tiles.tileBorderY)) * texture.shrinkY;
     const float scaleX = cell & TILE_MIRROR ? -1 : 1, scaleY = cell & TILE_FLIP ? -1 : 1;
@@ -164,7 +164,7 @@ struct CellRange {
 CellRange FindVisible(float from, float to, float position, int32_t tileSize, int32_t count) {
     const float origin = std::trunc(position), size = float(tileSize);
     const auto cell = [&](float number) {
-        return static_cast<int32_t>(std::clamp(number, 0.0f, float(count)));
+        return number > 0 ? static_cast<int32_t>(std::min(number, float(count))) : 0; // 0 for NaN, too
     };
     return {cell((from - origin) / size), cell((to - origin + size) / size)};
 }

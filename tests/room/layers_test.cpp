@@ -1,5 +1,8 @@
+#include <gmock/gmock.h>
+
 #include "core/game_speed.h"
 #include "room/room_world.h"
+#include "script/methods.h"
 
 namespace {
 
@@ -130,6 +133,22 @@ TEST_F(Layers, EverythingScrollsAndPlays) {
     }
     EXPECT_EQ(layer.x, 6);
     EXPECT_EQ(layer.y, -3);
+}
+
+// Layers are no script objects, so the collector must be told what they hold.
+TEST_F(Layers, KeepTheirScriptsAlive) {
+    RoomLayer& layer = *live->layers.First();
+    {
+        ScopedValue method;
+        Method_NewValue(method);
+        layer.SetBeginScript(method);
+    }
+    for (int i = 0; i < 3; ++i)
+        GC_Collect();
+    EXPECT_TRUE(layer.HasScript());
+    EXPECT_EQ(RValue_GetMethod(layer.beginScript.Get())->objectKind, OBJECT_METHOD);
+    EXPECT_THAT(ErrorOf([&] { layer.SetEndScript(ScopedValue("text")); }),
+                testing::StartsWith("layer_script_end :: invalid script reference"));
 }
 
 TEST(Tilemaps, KeepTheirCellsWhenTheyAreResized) {
