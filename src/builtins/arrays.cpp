@@ -30,10 +30,39 @@ void SortReals(Elements& elements) {
                                            [](const RValue& element) { return !std::isnan(element.real); });
     std::sort(elements.begin(), numbersEnd, [](const RValue& a, const RValue& b) { return a.real < b.real; });
 }
+
+// Two texts mostly differ in the first bytes after what all of them begin with. As a number, which stands
+// right there, these are compared far faster than the texts.
+struct TextKey {
+    uint64_t start;
+    RValue element;
+};
+size_t CommonLength(const Elements& texts) {
+    const char* first = RValue_GetText(texts[0]);
+    size_t length = std::strlen(first);
+    for (const RValue& text : texts)
+        length = std::mismatch(first, first + length, RValue_GetText(text)).first - first;
+    return length;
+}
+TextKey KeyOf(const RValue& element, size_t skipped) {
+    uint64_t start = 0;
+    const char* character = RValue_GetText(element) + skipped;
+    for (int shift = 56; shift >= 0 && *character; shift -= 8)
+        start |= static_cast<uint64_t>(static_cast<uint8_t>(*character++)) << shift;
+    return {start, element};
+}
 void SortTexts(Elements& elements) {
-    std::sort(elements.begin(), elements.end(), [](const RValue& a, const RValue& b) {
-        return std::strcmp(RValue_GetText(a), RValue_GetText(b)) < 0;
+    if (elements.empty()) return;
+    const size_t common = CommonLength(elements);
+    std::vector<TextKey> keys;
+    for (const RValue& element : elements)
+        keys.push_back(KeyOf(element, common));
+    std::sort(keys.begin(), keys.end(), [common](const TextKey& a, const TextKey& b) {
+        if (a.start != b.start) return a.start < b.start;
+        return std::strcmp(RValue_GetText(a.element) + common, RValue_GetText(b.element) + common) < 0;
     });
+    std::transform(keys.begin(), keys.end(), elements.begin(),
+                   [](const TextKey& key) { return key.element; });
 }
 
 // The game's function, until it throws.
@@ -74,8 +103,10 @@ void Array_Sort(RefDynamicArrayOfRValue& array, bool ascending) {
     std::copy(elements.begin(), elements.end(), array.items);
 }
 
-void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& function, WZObjectBase* self,
+void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& functionOrId, WZObjectBase* self,
                   WZObjectBase* other) {
+    RValue function = functionOrId;
+    if (RValue_GetKind(function) != VALUE_OBJECT && !Function_BindId(function)) return;
     std::vector<ScopedValue> elements;
     for (int index = 0; index < array.length; ++index)
         elements.push_back(ScopedValue::CopyOf(array.items[index]));

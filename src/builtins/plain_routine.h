@@ -14,12 +14,20 @@
 namespace plain_routine_detail {
 
 template<class Type> Type Read(const RValue* args, int index) {
-    if constexpr (std::same_as<Type, double>) return Arg_GetReal(args, index);
-    if constexpr (std::same_as<Type, float>) return Arg_GetFloat(args, index);
-    if constexpr (std::same_as<Type, int32_t>) return Arg_GetInt32(args, index);
-    if constexpr (std::same_as<Type, uint32_t>) return Arg_GetUint32(args, index);
-    if constexpr (std::same_as<Type, int64_t>) return Arg_GetInt64(args, index);
-    if constexpr (std::same_as<Type, std::string_view>) return Arg_GetString(args, index);
+    if constexpr (std::same_as<Type, double>)
+        return Arg_GetReal(args, index);
+    else if constexpr (std::same_as<Type, float>)
+        return Arg_GetFloat(args, index);
+    else if constexpr (std::same_as<Type, int32_t>)
+        return Arg_GetInt32(args, index);
+    else if constexpr (std::same_as<Type, uint32_t>)
+        return Arg_GetUint32(args, index);
+    else if constexpr (std::same_as<Type, int64_t>)
+        return Arg_GetInt64(args, index);
+    else if constexpr (std::same_as<Type, std::string_view>)
+        return Arg_GetString(args, index);
+    else
+        return Type::FromArgument(args, index);
 }
 
 inline RValue ToValue(double number) { return RValue::Real(number); }
@@ -32,7 +40,8 @@ template<class Answer, class... Parameters, size_t... Index>
 RValue Call(Answer (*function)(Parameters...), [[maybe_unused]] const RValue* args,
             std::index_sequence<Index...>) {
     // The braces make the arguments be read from left to right, so that the first wrong one is reported.
-    const std::tuple<Parameters...> values{Read<Parameters>(args, Index)...};
+    const std::tuple<std::remove_cvref_t<Parameters>...> values{
+        Read<std::remove_cvref_t<Parameters>>(args, Index)...};
     return ToValue(std::apply(function, values));
 }
 

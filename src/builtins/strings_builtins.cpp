@@ -24,24 +24,26 @@ void Append(std::string& text, int32_t codePoint) {
 // --- looking at a text -------------------------------------------------------------------------------------
 
 // A position before the text means its first character.
-size_t OffsetOf(Text text, int32_t position) { return String_SkipChars(text, 0, std::max(position, 1) - 1); }
-Text From(Text text, int32_t position) { return text.substr(OffsetOf(text, position)); }
-
-Text CharAt(Text text, int32_t position) {
-    const Text rest = From(text, position);
-    return rest.substr(0, String_SkipChars(rest, 0, 1));
+size_t OffsetOf(const GameText& text, int32_t position) {
+    return String_SkipChars(text, 0, std::max(position, 1) - 1);
 }
+
+Text Copy(const GameText& text, int32_t position, int32_t count) {
+    const size_t start = OffsetOf(text, position);
+    return text.substr(start, String_SkipChars(text, start, count) - start);
+}
+Text CharAt(const GameText& text, int32_t position) { return Copy(text, position, 1); }
 
 int32_t CodePointOf(Text text) {
     const char* cursor = text.data();
     return UTF8_Decode(cursor);
 }
-int32_t CodePointAt(Text text, int32_t position) {
-    const Text rest = From(text, position);
+int32_t CodePointAt(const GameText& text, int32_t position) {
+    const Text rest = text.substr(OffsetOf(text, position));
     return rest.empty() ? -1 : CodePointOf(rest);
 }
 
-size_t ByteLength(Text text) { return text.size(); }
+size_t ByteLength(const GameText& text) { return text.size(); }
 int32_t ByteAt(Text text, int32_t position) {
     if (text.empty()) return 0;
     return static_cast<uint8_t>(text[std::clamp<int64_t>(position, 1, text.size()) - 1]);
@@ -51,15 +53,15 @@ int32_t ByteAt(Text text, int32_t position) {
 
 constexpr size_t NOWHERE = Text::npos;
 
-int32_t PositionOf(Text text, size_t offset) {
-    return offset == NOWHERE ? 0 : String_CountChars(text.substr(0, offset)) + 1;
+int32_t PositionOf(const GameText& text, size_t offset) {
+    return offset == NOWHERE ? 0 : String_CountChars(GameText(text.substr(0, offset), text.isAscii)) + 1;
 }
 
-int32_t FindFirst(Text part, Text text) {
+int32_t FindFirst(Text part, const GameText& text) {
     return part.empty() ? 0 : PositionOf(text, String_Find(text, part, 0));
 }
 
-int64_t FindFirstAfter(Text part, Text text, int32_t passed) {
+int64_t FindFirstAfter(Text part, const GameText& text, int32_t passed) {
     if (text.empty() || passed < 0) return 0;
     if (part.empty()) return int64_t(passed) + 1;
     return PositionOf(text, String_Find(text, part, String_SkipChars(text, 0, passed)));
@@ -74,12 +76,12 @@ size_t FindBackwards(Text text, Text part, size_t offset) {
     return found;
 }
 
-int32_t FindLast(Text part, Text text) {
+int32_t FindLast(Text part, const GameText& text) {
     if (part.empty()) return String_CountChars(text);
     return PositionOf(text, FindBackwards(text, part, NOWHERE));
 }
 
-int32_t FindLastUpTo(Text part, Text text, int32_t position) {
+int32_t FindLastUpTo(const GameText& part, const GameText& text, int32_t position) {
     const int32_t lastPlace = String_CountChars(text) - String_CountChars(part) + 1;
     position = std::min(position, lastPlace);
     if (position < 1 || text.empty()) return 0;
@@ -87,7 +89,7 @@ int32_t FindLastUpTo(Text part, Text text, int32_t position) {
 }
 
 // Places may overlap.
-int32_t CountPlaces(Text part, Text text) {
+int32_t CountPlaces(Text part, const GameText& text) {
     if (part.empty()) return String_CountChars(text);
     int32_t places = 0;
     for (size_t offset = 0; (offset = String_Find(text, part, offset)) != NOWHERE; ++places)
@@ -97,23 +99,16 @@ int32_t CountPlaces(Text part, Text text) {
 
 // --- making other texts ------------------------------------------------------------------------------------
 
-Text Copy(Text text, int32_t position, int32_t count) {
-    const Text rest = From(text, position);
-    return rest.substr(0, String_SkipChars(rest, 0, count));
-}
-
-std::string Delete(Text text, int32_t position, int32_t count) {
-    std::string rest(text);
-    String_DeleteChars(rest, position, count);
-    return rest;
-}
-
-std::string Insert(Text part, Text text, int32_t position) {
+std::string Insert(Text part, const GameText& text, int32_t position) {
     return std::string(text).insert(OffsetOf(text, position), part);
 }
 
-std::string ReplaceFirst(Text text, Text part, Text with) { return String_Replace(text, part, with, false); }
-std::string ReplaceAll(Text text, Text part, Text with) { return String_Replace(text, part, with, true); }
+std::string ReplaceFirst(const GameText& text, Text part, Text with) {
+    return String_Replace(text, part, with, false);
+}
+std::string ReplaceAll(const GameText& text, Text part, Text with) {
+    return String_Replace(text, part, with, true);
+}
 
 std::string SetByteAt(Text text, int32_t position, int32_t byte) {
     std::string changed(text);
@@ -175,7 +170,7 @@ void ToString(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     }
     std::string text;
     RValue_AppendAsText(text, args[0]);
-    result = plain_routine_detail::ToValue(text);
+    RValue_SetString(result, text.c_str());
 }
 
 // With at least `total` characters before the point. Texts stay as they are.
@@ -233,7 +228,7 @@ constexpr BuiltinRow TABLE[] = {
     {"string_count", PlainRoutine<CountPlaces>, 2},
 
     {"string_copy", PlainRoutine<Copy>, 3},
-    {"string_delete", PlainRoutine<Delete>, 3},
+    {"string_delete", PlainRoutine<String_DeleteChars>, 3},
     {"string_insert", PlainRoutine<Insert>, 3},
     {"string_replace", PlainRoutine<ReplaceFirst>, 3},
     {"string_replace_all", PlainRoutine<ReplaceAll>, 3},

@@ -24,14 +24,11 @@ int WithSpareRoom(int length) { return length <= INT32_MAX / 2 ? length * 2 : IN
 } // namespace
 
 // The text of most strings stands in the same block as the record, right behind its last field.
-char* RefString::OwnSpace() const {
-    auto* lastField = reinterpret_cast<char*>(const_cast<int32_t*>(&length));
-    return lastField + sizeof(length);
-}
+char* RefString::OwnSpace() const { return reinterpret_cast<char*>(&content) + sizeof(content); }
 
 // `ownSpace` bytes behind the record, and one more for a zero byte.
 RefString* RefString::New(int length, int ownSpace) {
-    constexpr size_t RECORD = offsetof(RefString, length) + sizeof(int32_t);
+    constexpr size_t RECORD = offsetof(RefString, content) + sizeof(content);
     size_t size = std::max(RECORD + ownSpace + 1, sizeof(RefString));
     void* block = MemoryManager_Alloc(size, false);
     if (!block) throw std::bad_alloc();
@@ -41,6 +38,15 @@ RefString* RefString::New(int length, int ownSpace) {
     record->text = record->OwnSpace();
     record->text[ownSpace] = 0;
     return record;
+}
+
+bool RefString::HoldsOnlyAscii() const {
+    const char* characters = Text();
+    if (!characters || strlen(characters) != static_cast<size_t>(length)) return false;
+    int bits = 0;
+    for (int i = 0; i < length; ++i)
+        bits |= characters[i];
+    return bits >= 0; // the top bit of any of them would be the sign
 }
 
 void RefString::Destroy() {

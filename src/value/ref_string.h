@@ -16,6 +16,12 @@ class RefString {
         return text;
     }
     int Length() const { return length; }
+    // Whether every byte is a character of its own, none of them 0, as in most texts. Characters can then be
+    // counted like bytes. The text is looked through once.
+    bool IsAscii() const {
+        if (content == UNKNOWN) content = HoldsOnlyAscii() ? ASCII : OTHER;
+        return content == ASCII;
+    }
     int Holders() const { return holders; }
 
     void AddRef() { ++holders; }
@@ -39,6 +45,7 @@ class RefString {
     static RefString* New(int length, int ownSpace);
     char* OwnSpace() const;
     void Join() const;
+    bool HoldsOnlyAscii() const;
     void Destroy();
 
     union {
@@ -48,6 +55,7 @@ class RefString {
     mutable int32_t capacity = 0; // bytes that `text` has room for, its zero byte not counted
     int32_t holders = 1;
     int32_t length = 0;
+    enum : uint8_t { UNKNOWN, ASCII, OTHER } mutable content = UNKNOWN; // the last field, see OwnSpace
 };
 
 // A new record with one holder, who is the caller.

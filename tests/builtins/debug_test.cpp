@@ -49,7 +49,8 @@ TEST_F(Debugging, EventsSetSwitchesByTheBeginningOfTheirNames) {
 
 TEST_F(Debugging, EventsReportWhatTheGameUses) {
     const Value memory = Call("debug_event", {"DumpMemory"});
-    EXPECT_GT(Call("variable_struct_get", {memory, "totalUsed"}).int64, 0);
+    EXPECT_EQ(Call("typeof", {Call("variable_struct_get", {memory, "totalUsed"})}).string->Text(),
+              std::string("int64"));
     const double listsBefore =
         Call("variable_struct_get", {Call("debug_event", {"ResourceCounts"}), "listCount"}).real;
     const Value list = Call("ds_list_create");

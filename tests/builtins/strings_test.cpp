@@ -117,3 +117,15 @@ TEST_F(Strings, BrokenTextsAreReadToTheirEnd) {
         {"string_last_pos", {"\xA9", "\u00e9"}, "0"},
     });
 }
+
+// The engine remembers of a text what its bytes are like.
+TEST_F(Strings, GrowingTextsAreLookedAtAnew) {
+    Value text = std::string(300, 'a').c_str();
+    for (const char* piece : {"b", "\u00e9", "c"}) {
+        const int32_t lengthBefore = static_cast<int32_t>(Call("string_length", {text}).real);
+        text += Value(piece);
+        Check({{"string_length", {text}, std::to_string(lengthBefore + 1)},
+               {"string_char_at", {text, lengthBefore + 1}, "'" + std::string(piece) + "'"},
+               {"string_pos", {piece, text}, std::to_string(*piece == 'a' ? 1 : lengthBefore + 1)}});
+    }
+}
