@@ -8,6 +8,29 @@
 #include "object/upcalls.h" // Compute_BoundingBox
 #include "sprite/sprites.h"
 
+// What it collides with: its mask_index or else its sprite. Null when there is none.
+CSprite* Instance_GetMaskSprite(const CInstance& instance);
+inline SpriteBox Instance_GetBox(const CInstance& instance) {
+    return {instance.bbox_left, instance.bbox_top, instance.bbox_right, instance.bbox_bottom};
+}
+// Makes the box fit the pose of its skeleton. False when it has no skeleton, or one without a box.
+bool Instance_TakeSkeletonBox(CInstance& instance);
+
+// Without `refresh` the boxes are taken as they were last computed.
+bool Collision_Instance(CInstance* first, CInstance* second, bool refresh);
+
+// How far right and bottom edges reach beyond the numbers of a box, see InclusiveBBoxCollision.
+inline float BBox_EdgeTolerance() { return InclusiveBBoxCollision ? 1.0f : -0.00001f; }
+
+// A straight line that runs from left to right.
+struct Segment {
+    float x1, y1, x2, y2;
+
+    Segment(float startX, float startY, float endX, float endY);
+    // Cuts off what lies to the left and right of the box. False when the line misses it.
+    bool ClipTo(const SpriteBox& box, float tolerance);
+};
+
 // The box of an instance's mask as it lies in the room when the instance is turned.
 struct RotatedBox {
     struct Point {
@@ -17,16 +40,7 @@ struct RotatedBox {
 
     // Shapes that only share an edge do not overlap.
     bool OverlapsBox(const RotatedBox& other) const;
-    bool OverlapsSegment(Point start, Point end) const;
+    bool OverlapsSegment(const Segment& segment) const;
     bool OverlapsEllipse(Point centre, float radiusX, float radiusY) const; // generous near the corners
     bool ContainsPoint(Point point) const;
 };
-
-// What it collides with: its mask_index or else its sprite. Null when there is none.
-CSprite* Instance_GetMaskSprite(const CInstance& instance);
-
-// Without `refresh` the boxes are taken as they were last computed.
-bool Collision_Instance(CInstance* first, CInstance* second, bool refresh);
-
-// How far right and bottom edges reach beyond the numbers of the box. See InclusiveBBoxCollision.
-inline float BBox_EdgeTolerance() { return InclusiveBBoxCollision ? 1.0f : -0.00001f; }

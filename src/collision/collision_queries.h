@@ -25,11 +25,13 @@ CInstance* Collision_FindLine(CInstance* caller, float x1, float y1, float x2, f
                               bool precise, bool notMe, FoundInstances* found = nullptr);
 CInstance* Collision_InstancePosition(float x, float y, int32_t target, FoundInstances* found = nullptr);
 bool Collision_IsInstanceAtPoint(float x, float y, int32_t target);
+bool Collision_PositionMeeting(float x, float y, int32_t target); // the same, and quicker among many
 
 // --- what the caller would touch if it stood at (x, y) ---
 // A struct stands nowhere: that is a runtime error, and the place is free. The caller is moved there and
 // back, so it counts as moved afterwards.
 
+CInstance* Collision_RequireInstance(CInstance* caller); // null after the runtime error
 CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t target,
                                    FoundInstances* found = nullptr);
 bool Collision_PlaceMeeting(CInstance* caller, int32_t target, float x, float y);

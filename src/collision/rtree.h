@@ -3,6 +3,7 @@
 // list and their collision events, so no tie may ever be decided in another way.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -11,32 +12,61 @@
 
 class CInstance;
 
-struct TreeBox {
-    float left, top, right, bottom;
+// A rectangle whose edges belong to it. The processor compares all four at once: right and bottom are kept
+// with their signs turned, so that smaller always means farther out.
+class TreeBox {
+  public:
+    TreeBox() = default;
+    TreeBox(float left, float top, float right, float bottom) : edges{left, top, -right, -bottom} {}
+
+    float Left() const { return edges[0]; }
+    float Top() const { return edges[1]; }
+    float Right() const { return -edges[2]; }
+    float Bottom() const { return -edges[3]; }
+    float Area() const { return (edges[0] + edges[2]) * (edges[1] + edges[3]); }
+
+    TreeBox Union(const TreeBox& other) const { return TreeBox(edges < other.edges ? edges : other.edges); }
+    bool Overlaps(const TreeBox& other) const {
+        return AreAll(edges <= Edges{-other.edges[2], -other.edges[3], -other.edges[0], -other.edges[1]});
+    }
+    bool operator==(const TreeBox& other) const { return AreAll(edges == other.edges); }
+
+  private:
+    using Edges = float __attribute__((vector_size(16)));
+    using Answers = decltype(Edges() < Edges());
+
+    explicit TreeBox(Edges edges) : edges(edges) {}
+    static bool AreAll(Answers answers) {
+#ifdef __SSE__
+        return __builtin_ia32_movmskps(std::bit_cast<Edges>(answers)) == 0b1111;
+#else
+        return answers[0] & answers[1] & answers[2] & answers[3];
+#endif
+    }
+
+    Edges edges;
 };
 
 struct RTreeNode {
     static constexpr int MOST = 6, FEWEST = 2; // branches; only the root may have fewer
-    static constexpr int LANES = 8;            // as processors compare them; unused ones overlap nothing
 
-    float left[LANES], top[LANES], right[LANES], bottom[LANES];
     union Item {
         RTreeNode* child;
         CInstance* instance; // in leaves
-    } items[MOST];
+    };
+
+    void Append(const TreeBox& box, Item item);
+    void RemoveAt(int position); // the last branch takes the place
+    TreeBox GetCover() const;    // around all branches, of which there must be one
+    int ChooseSubtree(const TreeBox& box) const;
+    int Find(const RTreeNode* child) const;
+    int Find(const CInstance* instance) const;
+
+    TreeBox boxes[MOST]; // the smallest ones around what lies below
+    Item items[MOST];
     RTreeNode* parent; // null for the root
     int32_t count;
     int32_t level; // 0 for a leaf
-
-    // One bit for each branch that overlaps the rectangle, edges included.
-    uint32_t FindOverlaps(const TreeBox& box) const {
-        uint32_t found = 0;
-        for (int i = 0; i < LANES; ++i)
-            found |= uint32_t((left[i] <= box.right) & (right[i] >= box.left) & (top[i] <= box.bottom) &
-                              (bottom[i] >= box.top))
-                     << i;
-        return found;
-    }
 };
 
 class RTree {
@@ -52,37 +82,28 @@ class RTree {
 
     int32_t RootLevel() const { return root ? root->level : 0; }
 
-    // Call `visit` with every instance whose box overlaps the rectangle, edges included, until it answers
-    // false. It must leave the tree alone.
+    // Call `visit` with every instance in a part of the tree, until it answers false: where boxes overlap the
+    // rectangle, or where `isInside` says so of a box. The tree must stay as it is meanwhile.
     template<class Visit> void Search(const TreeBox& box, Visit visit) const {
-        if (root)
-            Walk(
-                *root, [&](const RTreeNode& node) { return node.FindOverlaps(box); }, visit);
+        SearchBy([&](const TreeBox& other) { return box.Overlaps(other); }, visit);
     }
-    // The same with a test of one's own, which answers as RTreeNode::FindOverlaps does.
-    template<class Overlaps, class Visit> void SearchBy(Overlaps overlaps, Visit visit) const {
-        if (root) Walk(*root, overlaps, visit);
+    template<class IsInside, class Visit> void SearchBy(const IsInside& isInside, Visit visit) const {
+        if (root) Walk(*root, isInside, visit);
     }
 
   private:
-    struct Branch {
-        TreeBox box;
-        RTreeNode::Item item;
-    };
-    class Split;
-
-    template<class Overlaps, class Visit>
-    static bool Walk(const RTreeNode& node, const Overlaps& overlaps, Visit& visit) {
-        for (uint32_t found = overlaps(node); found; found &= found - 1) {
-            const RTreeNode::Item& item = node.items[__builtin_ctz(found)];
-            if (!(node.level ? Walk(*item.child, overlaps, visit) : visit(item.instance))) return false;
+    template<class IsInside, class Visit>
+    static bool Walk(const RTreeNode& node, const IsInside& isInside, Visit& visit) {
+        for (int i = 0; i < node.count; ++i) {
+            if (!isInside(node.boxes[i])) continue;
+            const RTreeNode::Item item = node.items[i];
+            if (!(node.level ? Walk(*item.child, isInside, visit) : visit(item.instance))) return false;
         }
         return true;
     }
 
-    void InsertBranch(const Branch& branch, int32_t level);
-    RTreeNode* AddBranch(RTreeNode* node, const Branch& branch);
-    void Grow(RTreeNode* sibling);
+    void InsertAt(int32_t level, const TreeBox& box, RTreeNode::Item item);
+    RTreeNode* Add(RTreeNode* node, const TreeBox& box, RTreeNode::Item item);
     RTreeNode* NewNode(int32_t level);
     void Release(RTreeNode* node);
 

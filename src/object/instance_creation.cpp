@@ -12,7 +12,6 @@
 void Instance_JoinRoom(CInstance* instance, RoomLayer* layer) {
     CurrentInstances->Add(instance);
     Room_AddToLayer(instance, layer);
-    if (instance->object) instance->object->InheritCollisionTracking();
     CollisionTree_Insert(instance);
 }
 

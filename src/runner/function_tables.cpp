@@ -4,6 +4,7 @@
 #include "runner/function_tables.h"
 
 #include "builtins/builtin_tables.h"
+#include "collision/builtin_tables.h"
 #include "data/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "input/builtin_tables.h"
@@ -56,6 +57,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Object_Builtins(),
         Event_Builtins(),
         Timeline_Builtins(),
+        // collision
+        Collision_Builtins(),
         // motion
         Path_Builtins(),
         // room

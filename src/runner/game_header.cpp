@@ -1,5 +1,6 @@
 #include "runner/game_header.h"
 
+#include "collision/upcalls.h"
 #include "core/byte_reader.h"
 #include "core/game_format.h"
 #include "graphics/upcalls.h"

@@ -141,11 +141,13 @@ class ObjectWorld : public testing::Test {
 
     RoomInstances room;
     std::string log;
+    inline static CInstance* eventOther; // of the event that began last
 
   private:
     static constexpr int MOST_ROUTINES = 64;
 
-    template<int Index> static void Run(CInstance* self, CInstance*) {
+    template<int Index> static void Run(CInstance* self, CInstance* other) {
+        eventOther = other;
         const EventRoutine routine = routines[Index]; // it may add others
         routine(self);
     }

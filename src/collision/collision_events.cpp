@@ -1,0 +1,158 @@
+// The collision pass, and which objects take part in it.
+#include "collision/collision_events.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "collision/bounding_boxes.h"
+#include "collision/collision_tree.h"
+#include "collision/upcalls.h"
+#include "core/consoles.h"
+#include "core/profiler_marks.h"
+#include "core/timing.h"
+#include "object/events.h"
+#include "object/objects.h"
+
+std::set<uint64_t> g_CollisionObjectPairs;
+
+namespace {
+
+struct InstancePair {
+    CInstance* candidate;
+    CInstance* other;
+};
+std::vector<InstancePair> g_CollisionPairs; // of the pass at hand; keeps its memory
+int32_t g_CollisionPassStamp = 0;
+
+// --- which pairs could touch ---
+
+bool HasEventFor(const CInstance& instance, const CInstance& other) {
+    return instance.object && instance.object->HasEvent(EVENT_COLLISION, other.object_index);
+}
+
+void CollectPairsOf(CInstance* candidate) {
+    const TreeBox box = CollisionTree_Around(candidate->bbox_left, candidate->bbox_top, candidate->bbox_right,
+                                             candidate->bbox_bottom);
+    g_CollisionTree.Search(box, [=](CInstance* other) {
+        // Another candidate of this pass has found the pair before.
+        const bool isNew = other != candidate && other->lastCollisionPass != g_CollisionPassStamp;
+        if (isNew && (HasEventFor(*candidate, *other) || HasEventFor(*other, *candidate)))
+            g_CollisionPairs.push_back({candidate, other});
+        return true;
+    });
+}
+
+// Its next frame can have another shape, though it does not move.
+bool IsAnimatedShape(const CInstance& instance) {
+    const CSprite* sprite = instance.Has(INSTANCE_PRECISE) ? Instance_GetMaskSprite(instance) : nullptr;
+    return sprite && sprite->frameCount > 1;
+}
+
+void CollectPairs() {
+    g_CollisionPairs.clear();
+    CollisionTree_Flush();
+    for (CInstance* candidate : g_CollisionCandidates) {
+        if (candidate->IsAlive()) {
+            CollectPairsOf(candidate);
+            candidate->lastCollisionPass = g_CollisionPassStamp;
+            if (IsAnimatedShape(*candidate)) continue;
+        }
+        g_CollisionCandidates.Remove(candidate);
+    }
+    ++g_CollisionPassStamp;
+}
+
+// --- what happens to a pair ---
+
+void StepBack(CInstance& instance) {
+    instance.SetPosition(instance.xprevious, instance.yprevious);
+    if (instance.motionState) instance.SetPathPosition(instance.motionState->path_positionprevious);
+}
+
+void StepForward(CInstance& instance) {
+    instance.SetPosition(instance.x + instance.hspeed, instance.y + instance.vspeed);
+}
+
+// Both tests go by the boxes as the pass found them. An instance that hits two walls at once is put back by
+// the first one and still meets the second; and a step that is tried again lasts only where the masks say so,
+// or where the events have asked for the boxes.
+void DispatchPair(CInstance& first, CInstance& second) {
+    if (!Collision_Instance(&first, &second, false)) return;
+    if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
+    second.MarkCollisionCandidate(); // they may touch in the next frame again, without having moved
+    const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
+    if (isSolid()) {
+        StepBack(first);
+        StepBack(second);
+    }
+    Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
+    Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
+    if (!isSolid()) return;
+    first.AdvancePath();
+    second.AdvancePath();
+    StepForward(first);
+    StepForward(second);
+    if (!Collision_Instance(&first, &second, false)) return;
+    StepBack(first);
+    StepBack(second);
+}
+
+} // namespace
+
+void HandleCollision() {
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_COLLISION);
+    CollectPairs();
+    for (const InstancePair& pair : g_CollisionPairs)
+        DispatchPair(*pair.candidate, *pair.other);
+}
+
+// --- which objects take part -------------------------------------------------------------------------------
+
+namespace {
+
+constexpr uint64_t FEATURE_PHYSICS_PAIRS = uint64_t(1) << 57;
+
+bool MayUsePhysics() {
+    if (g_HeaderFeatureMask & FEATURE_PHYSICS_PAIRS) return true;
+    for (const auto& entry : ObjectTable)
+        if (entry.value->usesPhysics) return true;
+    return false;
+}
+
+void TakePart(CObject* object) {
+    if (!object || object->hasCollisionEvents) return;
+    object->hasCollisionEvents = true;
+    for (CInstance* instance : object->instancesWithDescendants) // game code gave it the event only now
+        CollisionTree_Insert(instance);
+}
+
+} // namespace
+
+void CreateColPairs() {
+    const int64_t start = Timing_Time();
+    const bool listsPairs = MayUsePhysics();
+    int withEvents = 0;
+    for (int32_t index = 0; index < ObjectCount; ++index) {
+        CObject* object = Object_Get(index);
+        if (!object) continue;
+        bool hasEvent = false;
+        for (const auto& event : object->events) {
+            if (event.key >> 32 != EVENT_COLLISION) continue;
+            hasEvent = true;
+            const auto other = static_cast<int32_t>(event.key);
+            TakePart(object);
+            TakePart(Object_Get(other));
+            if (listsPairs)
+                g_CollisionObjectPairs.insert(uint64_t(std::max(index, other)) << 32 |
+                                              uint32_t(std::min(index, other)));
+        }
+        withEvents += listsPairs && hasEvent;
+    }
+    const auto elapsed = static_cast<long long>(Timing_Time() - start);
+    DebugConsole.Output("CreateColPairs took %lfs %lld usecs for %d object types obj_col_numb=%d "
+                        "physobjcount=%d resizes %d final size %d\n",
+                        double(elapsed / 1000) / 1000.0, elapsed, ObjectCount, withEvents, 0, 0,
+                        int(g_CollisionObjectPairs.size()));
+}
+
+void FreeColPairs() { g_CollisionObjectPairs.clear(); }

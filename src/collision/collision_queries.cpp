@@ -1,0 +1,315 @@
+// Queries look through the tree where that pays, and otherwise at one instance after the other.
+#include "collision/collision_queries.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "collision/bounding_boxes.h"
+#include "collision/collision_tree.h"
+#include "data/ds_lists.h"
+#include "object/objects.h"
+#include "value/conversions.h"
+#include "value/upcalls.h"
+
+// --- how a query is run ------------------------------------------------------------------------------------
+
+namespace {
+
+class Results {
+  public:
+    explicit Results(FoundInstances* list) : list(list) {}
+
+    // False when the query has all it wants.
+    bool Add(CInstance* instance) {
+        if (!list) {
+            first = instance;
+            return false;
+        }
+        list->push_back(instance);
+        return true;
+    }
+    CInstance* First() const { return first; }
+
+  private:
+    FoundInstances* const list;
+    CInstance* first = nullptr;
+};
+
+template<class Instances, class Test>
+CInstance* Select(const Instances& instances, Test test, FoundInstances* found) {
+    Results results(found);
+    for (CInstance* instance : instances)
+        if (instance->IsAlive() && test(instance) && !results.Add(instance)) break;
+    return results.First();
+}
+
+// Those of all instances, of an object or of one id that pass the test.
+template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundInstances* found) {
+    if (!CurrentInstances) return nullptr;
+    if (target == TARGET_ALL) return Select(CurrentInstances->active, test, found);
+    if (target >= FIRST_INSTANCE_ID) {
+        CInstance* instance = CInstance_FindById(target);
+        return instance ? Select(std::initializer_list{instance}, test, found) : nullptr;
+    }
+    const CObject* object = Object_Get(target);
+    return object ? Select(object->instancesWithDescendants, test, found) : nullptr;
+}
+
+// Of the instances in a part of the tree. `isInside` tells whether a box reaches into it.
+template<class IsInside, class Belongs, class Test>
+CInstance* SelectFromTree(IsInside isInside, Belongs belongs, Test test, FoundInstances* found) {
+    GatheredInstances near;
+    g_CollisionTree.SearchBy(isInside, [&](CInstance* instance) {
+        if (belongs(*instance)) near.push_back(instance);
+        return true;
+    });
+    return Select(near, test, found);
+}
+
+auto BelongsTo(int32_t target) {
+    return [=](const CInstance& instance) {
+        return target == TARGET_ALL || Instance_IsOfTarget(instance, target);
+    };
+}
+
+auto Overlaps(const TreeBox& box) {
+    return [=](const TreeBox& other) { return box.Overlaps(other); };
+}
+
+enum class Method { NOTHING_TO_FIND, TREE, ONE_BY_ONE };
+
+// Makes sure that the tree holds what the query is about.
+Method Collision_PrepareObjectQuery(int32_t target) {
+    if (!CurrentInstances) return Method::NOTHING_TO_FIND;
+    if (target >= FIRST_INSTANCE_ID) return Method::ONE_BY_ONE;
+    if (target == TARGET_ALL) {
+        CollisionTree_TrackAll();
+    } else {
+        CObject* object = Object_Get(target);
+        if (!object || object->instancesWithDescendants.IsEmpty()) return Method::NOTHING_TO_FIND;
+        if (object->instancesWithDescendants.Count() < g_CollisionTree.RootLevel()) return Method::ONE_BY_ONE;
+        CollisionTree_Track(*object);
+    }
+    CollisionTree_Flush();
+    return Method::TREE;
+}
+
+template<class IsInside, class Test>
+CInstance* SelectWhere(int32_t target, IsInside isInside, Test test, FoundInstances* found) {
+    switch (Collision_PrepareObjectQuery(target)) {
+    case Method::TREE:
+        return SelectFromTree(isInside, BelongsTo(target), test, found);
+    case Method::ONE_BY_ONE:
+        return SelectOneByOne(target, test, found);
+    default:
+        return nullptr;
+    }
+}
+
+} // namespace
+
+// --- shapes ------------------------------------------------------------------------------------------------
+
+CInstance* Collision_FindRectangle(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
+                                   bool precise, bool notMe, FoundInstances* found) {
+    const auto test = [=](CInstance* instance) {
+        return !(notMe && instance == caller) && instance->CollideRectangle(x1, y1, x2, y2, precise);
+    };
+    return SelectWhere(target, Overlaps(CollisionTree_Around(x1, y1, x2, y2)), test, found);
+}
+
+CInstance* Collision_FindLine(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
+                              bool precise, bool notMe, FoundInstances* found) {
+    const Segment line(x1, y1, x2, y2);
+    const auto isCrossed = [=](const TreeBox& box) {
+        Segment part = line;
+        return part.ClipTo({box.Left(), box.Top(), box.Right(), box.Bottom()}, 1);
+    };
+    const auto test = [=](CInstance* instance) {
+        return !(notMe && instance == caller) && instance->CollideLine(x1, y1, x2, y2, precise);
+    };
+    return SelectWhere(target, isCrossed, test, found);
+}
+
+CInstance* Collision_FindPoint(CInstance* caller, float x, float y, int32_t target, bool precise, bool notMe,
+                               FoundInstances* found) {
+    const auto test = [=](CInstance* instance) {
+        return !(notMe && instance == caller) && instance->CollidePoint(x, y, precise);
+    };
+    return SelectOneByOne(target, test, found);
+}
+
+CInstance* Collision_FindEllipse(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
+                                 bool precise, bool notMe, FoundInstances* found) {
+    const auto test = [=](CInstance* instance) {
+        return !(notMe && instance == caller) && instance->CollideEllipse(x1, y1, x2, y2, precise);
+    };
+    return SelectOneByOne(target, test, found);
+}
+
+CInstance* Collision_InstancePosition(float x, float y, int32_t target, FoundInstances* found) {
+    return Collision_FindPoint(nullptr, x, y, target, true, false, found);
+}
+
+bool Collision_IsInstanceAtPoint(float x, float y, int32_t target) {
+    return Collision_InstancePosition(x, y, target);
+}
+
+bool Collision_PositionMeeting(float x, float y, int32_t target) {
+    const auto test = [=](CInstance* instance) { return instance->CollidePoint(x, y, true); };
+    return SelectWhere(target, Overlaps(CollisionTree_Around(x, y, x, y)), test, nullptr);
+}
+
+// --- places ------------------------------------------------------------------------------------------------
+
+CInstance* Collision_RequireInstance(CInstance* caller) {
+    CInstance* instance = Caller_AsInstance(caller);
+    if (!instance) Error_Raise("current self is not an instance");
+    return instance;
+}
+
+namespace {
+
+// Stands an instance somewhere else for a while. Its box is put back as well: the collision events of this
+// frame still go by it.
+class Probe {
+  public:
+    Probe(CInstance& instance, float probeX, float probeY)
+        : instance(instance), x(instance.x), y(instance.y), box(Refresh()) {
+        instance.SetPosition(probeX, probeY);
+        Refresh();
+    }
+    ~Probe() {
+        instance.SetPosition(x, y);
+        instance.bbox_left = box.left;
+        instance.bbox_top = box.top;
+        instance.bbox_right = box.right;
+        instance.bbox_bottom = box.bottom;
+    }
+    Probe(const Probe&) = delete;
+    Probe& operator=(const Probe&) = delete;
+
+  private:
+    SpriteBox Refresh() {
+        if (!Instance_TakeSkeletonBox(instance) && instance.Has(INSTANCE_BBOX_DIRTY))
+            Compute_BoundingBox(&instance, false);
+        return Instance_GetBox(instance);
+    }
+
+    CInstance& instance;
+    const float x, y;
+    const SpriteBox box;
+};
+
+auto OverlapsBoxOf(const CInstance& instance) {
+    return Overlaps(CollisionTree_Around(instance.bbox_left, instance.bbox_top, instance.bbox_right,
+                                         instance.bbox_bottom));
+}
+
+} // namespace
+
+CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t target,
+                                   FoundInstances* found) {
+    CInstance* instance = CurrentInstances ? Collision_RequireInstance(caller) : nullptr;
+    if (!instance) return nullptr;
+    const Method method = Collision_PrepareObjectQuery(target);
+    if (method == Method::NOTHING_TO_FIND) return nullptr;
+    const Probe probe(*instance, x, y);
+    const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };
+    return method == Method::TREE ? SelectFromTree(OverlapsBoxOf(*instance), BelongsTo(target), test, found)
+                                  : SelectOneByOne(target, test, found);
+}
+
+bool Collision_PlaceMeeting(CInstance* caller, int32_t target, float x, float y) {
+    return Collision_InstancePlace(caller, x, y, target);
+}
+bool Collision_PlaceEmpty(CInstance* caller, float x, float y, int32_t target) {
+    return !Collision_InstancePlace(caller, x, y, target);
+}
+
+bool Collision_PlaceFree(CInstance* caller, float x, float y) {
+    CInstance* instance = Collision_RequireInstance(caller);
+    if (!instance) return true;
+    CollisionTree_Flush();
+    const Probe probe(*instance, x, y);
+    const auto isSolid = [](const CInstance& other) { return other.Has(INSTANCE_SOLID); };
+    const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };
+    return !SelectFromTree(OverlapsBoxOf(*instance), isSolid, test, nullptr);
+}
+
+// --- moves -------------------------------------------------------------------------------------------------
+
+namespace {
+
+// An instance on its way in one direction, pixel by pixel.
+class Walk {
+  public:
+    Walk(CInstance& instance, float direction, float maxDistance, bool all)
+        : instance(instance), all(all),
+          steps(maxDistance > 0 ? Real_ToInt32(std::nearbyint(maxDistance)) : 1000) {
+        const float angle = direction * 3.1415927f / 180;
+        stepX = std::cos(angle);
+        stepY = -std::sin(angle);
+    }
+    bool IsFree(int ahead) const {
+        const float x = instance.x + stepX * float(ahead), y = instance.y + stepY * float(ahead);
+        return all ? Collision_PlaceEmpty(&instance, x, y, TARGET_ALL) : Collision_PlaceFree(&instance, x, y);
+    }
+    void Step() { instance.SetPosition(instance.x + stepX, instance.y + stepY); }
+    int32_t Steps() const { return steps; }
+
+  private:
+    CInstance& instance;
+    const bool all;
+    const int32_t steps;
+    float stepX, stepY;
+};
+
+} // namespace
+
+void Collision_MoveContact(CInstance* caller, float direction, float maxDistance, bool all) {
+    CInstance* instance = Collision_RequireInstance(caller);
+    if (!instance) return;
+    Walk walk(*instance, direction, maxDistance, all);
+    if (!walk.IsFree(0)) return;
+    for (int32_t i = 0; i < walk.Steps() && walk.IsFree(1); ++i)
+        walk.Step();
+}
+
+void Collision_MoveOutside(CInstance* caller, float direction, float maxDistance, bool all) {
+    CInstance* instance = Collision_RequireInstance(caller);
+    if (!instance) return;
+    Walk walk(*instance, direction, maxDistance, all);
+    for (int32_t i = 0; i < walk.Steps() && !walk.IsFree(0); ++i)
+        walk.Step();
+}
+
+// --- results -----------------------------------------------------------------------------------------------
+
+void Collision_FillList(const FoundInstances& found, CDS_List& list, float x, float y, bool ordered) {
+    struct Hit {
+        float distance;
+        int32_t id;
+    };
+    std::vector<Hit> hits;
+    for (const CInstance* instance : found) {
+        const float dx = instance->x - x, dy = instance->y - y;
+        hits.push_back({std::fmin(dx * dx + dy * dy, INFINITY), instance->id}); // a sort needs numbers
+    }
+    if (ordered) std::ranges::stable_sort(hits, {}, &Hit::distance);
+    for (const Hit& hit : hits)
+        list.Add(RValue::Real(hit.id));
+}
+
+float Collision_InstanceDistance(CInstance* first, CInstance* second) {
+    constexpr float FAR_AWAY = 1000000;
+    if (!first || first == second || !first->IsAlive()) return FAR_AWAY;
+    for (CInstance* instance : {first, second})
+        if (instance->Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(instance, true);
+    const auto gap = [](float low, float high, float otherLow, float otherHigh) {
+        return std::trunc(double(std::max({low - otherHigh, otherLow - high, 0.0f})));
+    };
+    const double dx = gap(first->bbox_left, first->bbox_right, second->bbox_left, second->bbox_right);
+    const double dy = gap(first->bbox_top, first->bbox_bottom, second->bbox_top, second->bbox_bottom);
+    return static_cast<float>(std::sqrt(dx * dx + dy * dy));
+}

@@ -1,0 +1,180 @@
+// The collision stage: who gets which event, and where solid instances end up.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "collision/collision_world.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class CollisionStage : public CollisionWorld {
+  protected:
+    // Notes "self>other" for every collision event of the object.
+    void LogCollisions(int object, int other) {
+        On(object, EVENT_COLLISION, other, [this](CInstance* self) {
+            log += (log.empty() ? "" : " ") + Name(self) + ">" + Name(eventOther);
+        });
+    }
+    std::string Name(const CInstance* instance) const {
+        return std::to_string(instance->id - FIRST_INSTANCE_ID);
+    }
+    std::string Pass() {
+        HandleCollision();
+        return TakeLog();
+    }
+    // What the frame does before the collision stage.
+    static void Move(std::initializer_list<CInstance*> instances) {
+        for (CInstance* instance : instances) {
+            instance->xprevious = instance->x;
+            instance->yprevious = instance->y;
+            instance->SetPosition(instance->x + instance->hspeed, instance->y + instance->vspeed);
+        }
+    }
+};
+
+} // namespace
+
+TEST_F(CollisionStage, FindsThePairsOfAPlainSearch) {
+    const int sprites[] = {Draw(12, 12), Draw({{"#...........", "#...........", "############"}}),
+                           Draw(3, 40)};
+    Sprite_Get(sprites[1])->precise = true;
+    Sprite_Get(sprites[2])->rotatedMask = true;
+    const int parent = NewObject(sprites[0]);
+    const int objects[] = {parent, NewObject(sprites[1]), NewObject(sprites[2]),
+                           NewObject(sprites[0], parent), NewObject(sprites[1])};
+    LogCollisions(objects[0], objects[1]); // its child answers, too
+    LogCollisions(objects[1], objects[1]);
+    LogCollisions(objects[2], objects[0]);
+    LogCollisions(objects[0], objects[2]);
+
+    std::mt19937 random(4711);
+    size_t events = 0;
+    for (int world = 0; world < 6; ++world) {
+        InclusiveBBoxCollision = world % 2;
+        std::vector<CInstance*> instances;
+        for (int i = 0; i < 80; ++i)
+            instances.push_back(Place(objects[random() % 5], float(random() % 200), float(random() % 200)));
+        for (int frame = 0; frame < 12; ++frame) {
+            for (int moves = frame % 3 ? 25 : 0; moves > 0; --moves) { // in some frames everybody rests
+                CInstance* instance = instances[random() % instances.size()];
+                instance->SetPosition(float(random() % 400) / 2, float(random() % 400) / 2);
+                instance->SetImageAngle(float(random() % 8) * 45);
+                instance->SetImageXScale(random() % 2 ? 1 : -1.5f);
+            }
+            if (frame == 5) instances[3]->Deactivate(), instances[4]->Destroy();
+            HandleCollision();
+            std::multiset<std::string> found, expected;
+            const std::string all = TakeLog();
+            for (size_t at = 0; at < all.size();
+                 at = all.find(' ', at) == std::string::npos ? all.size() : all.find(' ', at) + 1)
+                found.insert(all.substr(at, all.find(' ', at) - at));
+            for (CInstance* self : instances)
+                for (CInstance* other : instances)
+                    if (self->IsAlive() && other->IsAlive() &&
+                        self->object->HasEvent(EVENT_COLLISION, other->object_index) &&
+                        Collision_Instance(self, other, true))
+                        expected.insert(Name(self) + ">" + Name(other));
+            ASSERT_EQ(found, expected) << "world " << world << ", frame " << frame;
+            events += found.size();
+        }
+        for (CInstance* instance : instances)
+            instance->Destroy();
+        EndStage();
+    }
+    EXPECT_GT(events, 1000u);
+}
+
+TEST_F(CollisionStage, RunsBothEventsOfAPairInTurns) {
+    const int sprite = Draw(10, 10);
+    const int ball = NewObject(sprite), paddle = NewObject(sprite), wall = NewObject(sprite);
+    LogCollisions(ball, ball);
+    LogCollisions(ball, paddle);
+    CInstance* first = Place(ball, 0, 0);
+    CInstance* second = Place(ball, 5, 0);
+    Place(wall, 0, 5);
+    const std::string one = Name(first), two = Name(second);
+    EXPECT_EQ(Pass(), two + ">" + one + " " + one + ">" + two) << "the last to move comes first";
+    EXPECT_EQ(Pass(), one + ">" + two + " " + two + ">" + one) << "then they take turns";
+    second->SetPosition(100, 0);
+    EXPECT_EQ(Pass(), "");
+    EXPECT_TRUE(g_CollisionCandidates.IsEmpty());
+
+    CInstance* bat = Place(paddle, 105, 0); // has no events itself
+    EXPECT_EQ(Pass(), two + ">" + Name(bat));
+    EXPECT_EQ(Pass(), two + ">" + Name(bat));
+}
+
+TEST_F(CollisionStage, PutsSolidInstancesBack) {
+    const int sprite = Draw(10, 10);
+    const int ball = NewObject(sprite), wall = NewObject(sprite);
+    Object_Get(wall)->solid = true;
+    EventRoutine bounce = [](CInstance*) {};
+    On(ball, EVENT_COLLISION, wall, [&](CInstance* self) {
+        log += std::to_string(int(self->x)) + " ";
+        bounce(self);
+    });
+    CInstance* self = Place(ball, 0, 0);
+    Place(wall, 12, 0);
+    Place(wall, 12, 8);
+    self->SetHSpeed(4);
+    Move({self});
+    EXPECT_EQ(Pass(), "0 0 ") << "both walls, and each time from where it came";
+    EXPECT_EQ(self->x, 0);
+
+    // The step is tried again in the new direction, and undone if they still seem to touch.
+    room.active.Last()->Destroy();
+    for (bool looksAtBox : {false, true}) {
+        bounce = [=](CInstance* ball) {
+            ball->SetHSpeed(-ball->hspeed);
+            if (looksAtBox) Get(ball, "bbox_left");
+        };
+        self->SetHSpeed(4);
+        Move({self});
+        EXPECT_EQ(Pass(), "0 ");
+        EXPECT_EQ(self->x, looksAtBox ? -4 : 0);
+    }
+}
+
+TEST_F(CollisionStage, GoesOnWhateverItsEventsDo) {
+    const int sprite = Draw(10, 10);
+    const int bomb = NewObject(sprite);
+    On(bomb, EVENT_COLLISION, bomb, [&](CInstance* self) {
+        Note(self);
+        eventOther->Destroy();
+        Place(bomb, self->x, self->y); // waits for the next pass
+    });
+    for (int i = 0; i < 3; ++i)
+        Place(bomb, 0, 0);
+    HandleCollision();
+    EXPECT_EQ(std::ranges::count(TakeLog(), ':'), 2) << "one survivor of three";
+    EndStage();
+    EXPECT_EQ(room.active.Count(), 3);
+}
+
+// Its next frame can touch what this one does not.
+TEST_F(CollisionStage, WatchesAnimatedMasks) {
+    const int blinking = Draw({{"#.", ".."}, {"..", ".#"}});
+    Sprite_Get(blinking)->precise = true;
+    const int lamp = NewObject(blinking), dot = NewObject(Draw(1, 1));
+    LogCollisions(lamp, dot);
+    CInstance* self = Place(lamp, 0, 0);
+    CInstance* other = Place(dot, 1, 1);
+    EXPECT_EQ(Pass(), "");
+    self->image_index = 1;
+    EXPECT_EQ(Pass(), Name(self) + ">" + Name(other));
+}
+
+TEST_F(CollisionStage, ListsThePairsOfObjectsForPhysics) {
+    const int ball = NewObject(-1), wall = NewObject(-1), cloud = NewObject(-1);
+    Log(wall, EVENT_COLLISION, ball);
+    Log(ball, EVENT_COLLISION, wall);
+    Log(ball, EVENT_COLLISION, ball);
+    EXPECT_THAT(g_CollisionObjectPairs,
+                ElementsAre(uint64_t(ball) << 32 | uint32_t(ball), uint64_t(wall) << 32 | uint32_t(ball)));
+    EXPECT_TRUE(Object_Get(wall)->hasCollisionEvents);
+    EXPECT_FALSE(Object_Get(cloud)->hasCollisionEvents);
+}

@@ -1,0 +1,250 @@
+// What game code learns about the room: shapes, places, distances.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "collision/builtin_tables.h"
+#include "collision/collision_world.h"
+#include "data/ds_lists.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+class Queries : public CollisionWorld {
+  protected:
+    // Calls a function as `self`, with `other` beside it.
+    double Ask(const char* name, CInstance* self, std::initializer_list<double> numbers) {
+        return Call(Collision_Builtins(), name, self, numbers);
+    }
+    std::vector<double> ListOf(int list) {
+        std::vector<double> numbers;
+        for (const RValue& value : *DsList_Get(list))
+            numbers.push_back(value.real);
+        DsList_Clear(list);
+        return numbers;
+    }
+    const int box = Draw(10, 10);
+};
+
+} // namespace
+
+// Through the tree or one by one, a query must find the same. Fractions matter: with whole pixels, the last
+// one reaches beyond the number of its edge.
+TEST_F(Queries, MissNobodyInTheTree) {
+    Sprite_Get(Draw({{"#....", ".#...", "..#..", "...#.", "....#"}}))->precise = true;
+    const int target = NewObject(box), child = NewObject(box + 1, target), callers = NewObject(box);
+    std::mt19937 random(4711);
+    const auto place = [&] { return float(random() % 1200) / 4 - 150; };
+    std::vector<CInstance*> instances;
+    for (int i = 0; i < 150; ++i)
+        instances.push_back(Place(i % 2 ? target : child, place(), place()));
+    CInstance* caller = Place(callers, 0, 0);
+    size_t hits = 0;
+    for (int round = 0; round < 1500; ++round) {
+        if (round % 300 == 0) {
+            InclusiveBBoxCollision = !InclusiveBBoxCollision;
+            for (CInstance* instance : room.active)
+                instance->MarkShapeChanged();
+        }
+        instances[random() % instances.size()]->SetPosition(place(), place());
+        const float x1 = place(), y1 = place(), x2 = random() % 3 ? x1 + float(random() % 50) : x1;
+        const float y2 = y1 + float(random() % 100) - 50;
+
+        FoundInstances rectangle, line, touched;
+        Collision_FindRectangle(nullptr, x1, y1, x2, y2, target, true, false, &rectangle);
+        Collision_FindLine(nullptr, x1, y1, x2, y2, target, true, false, &line);
+        Collision_InstancePlace(caller, x1, y1, target, &touched);
+        const bool isMeeting = Collision_PositionMeeting(x1, y1, target);
+        const auto expect = [&](FoundInstances found, const char* name, const auto& test) {
+            FoundInstances expected;
+            std::ranges::copy_if(instances, std::back_inserter(expected), test);
+            ASSERT_THAT(found, testing::UnorderedElementsAreArray(expected)) << name << " " << round;
+            hits += found.size();
+        };
+        expect(rectangle, "rectangle",
+               [&](CInstance* i) { return i->CollideRectangle(x1, y1, x2, y2, true); });
+        expect(line, "line", [&](CInstance* i) { return i->CollideLine(x1, y1, x2, y2, true); });
+        EXPECT_EQ(isMeeting, Collision_IsInstanceAtPoint(x1, y1, target));
+        EXPECT_EQ(caller->x, 0);
+        caller->SetPosition(x1, y1);
+        expect(touched, "place", [&](CInstance* i) { return Collision_Instance(i, caller, true); });
+        caller->SetPosition(0, 0);
+    }
+    EXPECT_GT(hits, 1000u);
+}
+
+TEST_F(Queries, NameTheirTargets) {
+    const int parent = NewObject(box), child = NewObject(box, parent), other = NewObject(box);
+    CInstance* self = Place(parent, 0, 0);
+    CInstance* young = Place(child, 0, 0);
+    CInstance* stranger = Place(other, 0, 0);
+    CInstance* dead = Place(other, 0, 0);
+    dead->Destroy();
+    CInstance* asleep = Place(other, 0, 0);
+    asleep->Deactivate();
+    EndStage();
+    struct Case {
+        int target;
+        std::vector<double> found, foundNotMe;
+    };
+    const double a = self->id, b = young->id, c = stranger->id;
+    const Case cases[] = {
+        {TARGET_ALL, {a, b, c}, {b, c}},
+        {parent, {a, b}, {b}},
+        {child, {b}, {b}},
+        {self->id, {a}, {}},
+        {young->id, {b}, {b}},
+        {asleep->id, {}, {}},
+        {TARGET_NOONE, {}, {}},
+        {TARGET_SELF, {}, {}},
+        {12345, {}, {}},
+    };
+    const int list = DsList_Create();
+    for (const Case& test : cases) {
+        const double target = test.target;
+        for (bool notMe : {false, true}) {
+            const std::vector<double>& expected = notMe ? test.foundNotMe : test.found;
+            const auto check = [&](const char* name, std::initializer_list<double> first,
+                                   std::initializer_list<double> all) {
+                const double hit = Ask(name, self, first);
+                EXPECT_EQ(expected.empty() ? hit == double(TARGET_NOONE)
+                                           : std::ranges::count(expected, hit) == 1,
+                          true)
+                    << name << " " << target << " " << notMe;
+                EXPECT_EQ(Ask((std::string(name) + "_list").c_str(), self, all), double(expected.size()))
+                    << name;
+                EXPECT_THAT(ListOf(list), testing::UnorderedElementsAreArray(expected))
+                    << name << " " << target;
+            };
+            const double n = notMe, l = list;
+            check("collision_point", {5, 5, target, 1, n}, {5, 5, target, 1, n, l, 0});
+            check("collision_rectangle", {5, 5, 50, 50, target, 1, n}, {5, 5, 50, 50, target, 1, n, l, 0});
+            check("collision_circle", {15, 5, 8, target, 1, n}, {15, 5, 8, target, 1, n, l, 0});
+            check("collision_ellipse", {5, -5, 50, 20, target, 1, n}, {5, -5, 50, 20, target, 1, n, l, 0});
+            check("collision_line", {5, 5, 50, 5, target, 1, n}, {5, 5, 50, 5, target, 1, n, l, 0});
+            if (notMe) check("instance_place", {5, 5, target}, {5, 5, target, l, 0});
+            if (!notMe) check("instance_position", {5, 5, target}, {5, 5, target, l, 0});
+        }
+    }
+}
+
+TEST_F(Queries, ListTheNearestFirst) {
+    const int object = NewObject(box), list = DsList_Create();
+    std::vector<double> ids;
+    for (int x : {40, 0, 20, 10, 30})
+        ids.push_back(Place(object, float(x), 0)->id);
+    const double l = list;
+    Ask("collision_line_list", nullptr, {-5, 5, 100, 5, double(object), 0, 0, l, 1});
+    EXPECT_THAT(ListOf(list), ElementsAre(ids[1], ids[3], ids[2], ids[4], ids[0]));
+    Ask("collision_rectangle_list", nullptr, {-5, 5, 65, 5, double(object), 0, 0, l, 1}); // from its middle
+    EXPECT_EQ(ListOf(list)[0], ids[4]);
+    EXPECT_EQ(ErrorOf([&] {
+                  Ask("collision_point_list", nullptr, {5, 5, TARGET_ALL, 0, 0, 77, 0});
+              }),
+              "Data structure with index does not exist.");
+}
+
+// --- places ------------------------------------------------------------------------------------------------
+
+TEST_F(Queries, TryPlacesWithoutGoingThere) {
+    const int walker = NewObject(box), wall = NewObject(box), flower = NewObject(box);
+    Object_Get(wall)->solid = true;
+    CInstance* self = Place(walker, 0, 0);
+    CInstance* stone = Place(wall, 20, 0);
+    Place(flower, 40, 0);
+    struct Case {
+        const char* name;
+        std::vector<double> arguments; // after x and y
+        std::string free;              // for x = 5, 15, 35
+    };
+    const Case cases[] = {
+        {"place_free", {}, "101"},
+        {"place_empty", {}, "100"},
+        {"place_empty", {double(flower)}, "110"},
+        {"place_meeting", {double(wall)}, "010"},
+        {"place_meeting", {double(stone->id)}, "010"},
+        {"place_meeting", {TARGET_ALL}, "011"},
+        {"place_meeting", {TARGET_SELF}, "000"},
+        {"place_meeting", {TARGET_NOONE}, "000"},
+        {"position_meeting", {TARGET_SELF}, "100"},
+        {"position_meeting", {double(flower)}, "000"},
+        {"position_empty", {}, "011"},
+    };
+    for (const Case& test : cases) {
+        std::string answers;
+        for (double x : {5, 15, 35}) {
+            double more = test.arguments.empty() ? 0 : test.arguments[0];
+            answers += test.arguments.empty()               ? Ask(test.name, self, {x, 5}) ? '1' : '0'
+                       : Ask(test.name, self, {x, 5, more}) ? '1'
+                                                            : '0';
+            EXPECT_EQ(self->x, 0);
+            EXPECT_EQ(self->bbox_right, 10);
+        }
+        EXPECT_EQ(answers, test.free) << test.name;
+    }
+    const char* NO_INSTANCE = "current self is not an instance";
+    for (const char* name : {"place_free", "place_empty", "place_meeting", "place_snapped", "instance_place",
+                             "distance_to_point", "distance_to_object"})
+        EXPECT_EQ(ErrorOf([&] { Ask(name, Object_AsCaller(GlobalObject), {0, 0, 0}); }), NO_INSTANCE) << name;
+}
+
+TEST_F(Queries, MoveUntilContactAndOutOfIt) {
+    const int walker = NewObject(box), wall = NewObject(box);
+    Object_Get(wall)->solid = true;
+    CInstance* self = Place(walker, 0, 0);
+    Place(wall, 50, 0);
+    const auto after = [&](auto move, float x, float direction, float distance, bool all) {
+        self->SetPosition(x, 0);
+        move(self, direction, distance, all);
+        return self->x;
+    };
+    EXPECT_EQ(after(Collision_MoveContact, 0, 0, 100, false), 40);
+    EXPECT_EQ(after(Collision_MoveContact, 0, 0, 25, true), 25);
+    EXPECT_NEAR(after(Collision_MoveContact, 0, 180, 0, true), -1000, 0.01) << "the longest way";
+    EXPECT_EQ(after(Collision_MoveContact, 45, 0, 100, true), 45) << "is not free to begin with";
+    EXPECT_EQ(after(Collision_MoveOutside, 45, 0, 100, false), 60);
+    EXPECT_EQ(after(Collision_MoveOutside, 45, 0, 5, true), 50);
+    EXPECT_EQ(after(Collision_MoveOutside, 20, 0, 100, true), 20);
+}
+
+TEST_F(Queries, MeasureDistancesAndGrids) {
+    const int walker = NewObject(box), wall = NewObject(box), nobody = NewObject(box);
+    CInstance* self = Place(walker, 0, 0);
+    CInstance* stone = Place(wall, 13.7f, 0);
+    const auto toWall = [&](float x, float y) {
+        stone->SetPosition(x, y);
+        return Ask("distance_to_object", self, {double(wall)});
+    };
+    EXPECT_EQ(toWall(13.7f, 0), 3);
+    EXPECT_EQ(toWall(10, 5), 0);
+    EXPECT_EQ(toWall(-14.9f, -13), 5);
+    EXPECT_NEAR(toWall(60010, 80010), 100000, 0.01) << "a distance whose square is large";
+    EXPECT_EQ(Ask("distance_to_object", self, {double(nobody)}), 1000000);
+    EXPECT_EQ(Ask("distance_to_object", self, {TARGET_SELF}), 1000000);
+    EXPECT_EQ(Ask("distance_to_point", self, {13, -4}), 5);
+    EXPECT_EQ(Ask("distance_to_point", self, {5, 5}), 0);
+
+    struct Case {
+        float x;
+        double snap;
+        bool isSnapped;
+    };
+    for (const Case& test :
+         {Case{32.0004f, 16, true}, {32.01f, 16, false}, {31.9996f, 16, true}, {5, 0, true}, {5, -3, true}}) {
+        self->SetPosition(test.x, 48);
+        EXPECT_EQ(Ask("place_snapped", self, {test.snap, 16}), test.isSnapped) << test.x << " " << test.snap;
+    }
+}
+
+TEST_F(Queries, ActOnWhateverCoversAPoint) {
+    const int first = NewObject(box), second = NewObject(box);
+    CInstance* here = Place(first, 0, 0);
+    CInstance* there = Place(first, 20, 0);
+    Ask("position_change", nullptr, {5, 5, double(second), 0});
+    EXPECT_EQ(here->object_index, second);
+    EXPECT_EQ(there->object_index, first);
+    Ask("position_destroy", nullptr, {25, 5});
+    EXPECT_TRUE(there->Has(INSTANCE_DESTROYED));
+    EXPECT_FALSE(here->Has(INSTANCE_DESTROYED));
+}
