@@ -119,8 +119,8 @@ void TellWhereItChanged(int event, MouseOver change) {
     });
 }
 
-// All look before the first one is told, since its code may move the others. Who wants both events looks
-// once: creationPass tells, which may as well say that the instance was made in this pass.
+// All look before the first one is told, since its code may move the others. Those that answer both events
+// look once: they are marked as if they had been made in this pass, which later passes don't mind.
 void TellOfEnteringAndLeaving() {
     const int64_t thisPass = EventPassCounter;
     const EventPass pass;

@@ -4,3 +4,5 @@
 #include "script/builtin_row.h"
 
 BuiltinTable Path_Builtins();
+BuiltinTable Motion_Builtins();
+BuiltinTable Planning_Builtins();

@@ -221,6 +221,9 @@ class CInstance : public WZObjectBase {
     void UpdateDirectionSpeed(); // and back
     void ApplyFrictionGravity();
     void AddMotion(float motionDirection, float motionSpeed);
+    // Turns back from what it is about to touch: any instance, or only solid ones. `advanced`: at an angle
+    // that follows the surface.
+    void Bounce(bool advanced, bool all);
     void StartPath(int32_t path, float pathSpeed, float scale, float orientation, bool relative,
                    int32_t endAction);
     bool AdvancePath(); // true at an end of the path

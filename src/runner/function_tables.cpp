@@ -61,6 +61,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Collision_Builtins(),
         // motion
         Path_Builtins(),
+        Motion_Builtins(),
+        Planning_Builtins(),
         // room
         Room_Builtins(),
         Camera_Builtins(),

@@ -8,7 +8,8 @@
 #include "graphics/vertex_formats.h"
 #include "graphics/view.h"
 #include "graphics/window_services.h"
-#include "motion/paths.h"
+#include "motion/planning_grids.h"
+#include "motion/step_planning.h"
 #include "network/async_events.h"
 #include "object/builtin_variables.h"
 #include "object/events.h"
@@ -46,12 +47,12 @@ namespace {
 
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
-    TimeSources_Free,     Function_FreeAll,      Room_Free,           CInstance_FreeIdHash,
-    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,         Sprite_FreeAll,
-    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll,  Script_Free,
-    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,           Text_Free,
-    TimeLine_FreeAll,     Path_FreeAll,          Runner_FreeGameData, GR_Shutdown,
-    Runner_DestroyWindow, AsyncEvent_FreeAll,    Buffer_FreeAll,
+    TimeSources_Free,     Function_FreeAll,      Room_Free,          CInstance_FreeIdHash,
+    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,        Sprite_FreeAll,
+    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll, Script_Free,
+    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,          Text_Free,
+    TimeLine_FreeAll,     Path_FreeAll,          MPGrid_FreeAll,     Runner_FreeGameData,
+    GR_Shutdown,          Runner_DestroyWindow,  AsyncEvent_FreeAll, Buffer_FreeAll,
 };
 
 void EndCollector() {
@@ -90,6 +91,7 @@ void Runner_ResetGlobals() {
     GameWindowLimits = {};
     GameSpeed = {};
     GlobalScope = nullptr;
+    MP_PotentialSettings({});
     Error_Reset();
     GC_Collect();
     WZObjectBase_FreePools();

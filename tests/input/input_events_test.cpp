@@ -4,7 +4,7 @@
 
 #include "host/process.h"
 #include "input/input_state.h"
-#include "object/object_world.h"
+#include "motion/motion_world.h"
 
 namespace {
 
@@ -62,6 +62,66 @@ TEST_F(InputEvents, WhoIsMadeByAnEventWaitsForTheNext) {
     IO_OnKeyUp(32, 0);
     IO_OnKeyDown(32, 0, false);
     EXPECT_EQ(Frame(HandleKeyboard), "1:9.32 2:9.32");
+}
+
+// The mover is a square of 16 pixels in the upper left corner, instance 1; another one lies at (100, 0).
+class MouseEvents : public MotionWorld {
+  protected:
+    MouseEvents() {
+        Room_SetCurrent(nullptr); // the mouse is where it is in the window
+        CurrentInstances = &room;
+        IO_Init();
+        IO_Update();
+        for (int event = 0; event <= 61; ++event)
+            Log(square, EVENT_MOUSE, event);
+        Put(square, 100, 0);
+    }
+    ~MouseEvents() override { LayersEnabled = false; }
+
+    std::string Frame() {
+        IO_Update();
+        HandleMouse();
+        EndStage();
+        return TakeLog();
+    }
+};
+
+TEST_F(MouseEvents, TellOfButtonsUnderTheMouseAndToAll) {
+    IO_OnMouseMove(50, 50);
+    Frame(); // both learn that the mouse is elsewhere
+    EXPECT_EQ(Frame(), "");
+    IO_OnWheelDown();
+    EXPECT_EQ(Frame(), "1:6.61 2:6.61");
+    IO_OnMouseMove(15, 15);
+    EXPECT_EQ(Frame(), "1:6.3 1:6.10");
+    EXPECT_EQ(Frame(), "1:6.3");
+
+    const std::string held = "1:6.1 1:6.51 2:6.51", pressed = "1:6.5 1:6.12 2:6.12 1:6.54 2:6.54";
+    for (bool layers : {false, true}) {
+        LayersEnabled = layers;
+        IO_OnButtonDown(2, 15, 15);
+        EXPECT_EQ(Frame(), layers ? pressed + " " + held : held + " " + pressed);
+        EXPECT_EQ(Frame(), held);
+        IO_OnButtonUp(2, 15, 15);
+        EXPECT_EQ(Frame(), "1:6.3 1:6.8 1:6.13 2:6.13 1:6.57 2:6.57");
+    }
+    IO_OnButtonDown(4, 15, 15); // has no events
+    EXPECT_EQ(Frame(), "1:6.3");
+    IO_OnMouseMove(105, 5);
+    EXPECT_EQ(Frame(), "2:6.3 2:6.10 1:6.11");
+}
+
+TEST_F(MouseEvents, TellWhatIsNewWhereTheMouseIs) {
+    const int leaver = NewObject();
+    Object_Get(leaver)->spriteIndex = 0;
+    Log(leaver, EVENT_MOUSE, 11);
+    IO_OnMouseMove(5, 5);
+    EXPECT_EQ(Frame(), "1:6.3 1:6.10 2:6.11");
+    Put(leaver, 0, 0);
+    Put(leaver, 200, 0);
+    EXPECT_EQ(Frame(), "1:6.3 4:6.11");
+    mover->SetPosition(30, 0); // the mouse stays, what is under it leaves
+    EXPECT_EQ(Frame(), "1:6.11");
 }
 
 TEST_F(InputEvents, TwoJoysticksPlay) {

@@ -1,0 +1,127 @@
+#include "motion/moves.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "builtins/random.h"
+#include "collision/bounding_boxes.h"
+#include "collision/collision_queries.h"
+#include "graphics/upcalls.h" // Room_GetCurrentSize
+#include "object/objects.h"
+#include "value/conversions.h"
+
+// --- bouncing ----------------------------------------------------------------------------------------------
+
+namespace {
+
+class Bouncer {
+  public:
+    Bouncer(CInstance& instance, bool all) : instance(instance), all(all) {
+        if (IsFree(0, 0)) return;
+        instance.SetPosition(instance.xprevious, instance.yprevious);
+        stuck = true;
+    }
+
+    void Bounce() {
+        const float h = instance.hspeed, v = instance.vspeed;
+        bool freeAcross = IsFree(h, 0), freeAlong = IsFree(0, v);
+        if (freeAcross && freeAlong && !IsFree(h, v))
+            freeAcross = freeAlong = false; // a corner straight ahead
+        if (!freeAcross) instance.SetHSpeed(-h);
+        if (!freeAlong) instance.SetVSpeed(-v);
+    }
+
+    // Leaves the surface at the angle at which the instance came.
+    void BounceOffSurface() {
+        const float base = std::nearbyint(instance.direction / 10) * 10;
+        float one = base, other = base;
+        TurnUntilFree(one, -10);
+        if (!TurnUntilFree(other, 10) || stuck) instance.SetDirection(one + other + 180 - base);
+    }
+
+  private:
+    bool IsFree(float aheadX, float aheadY) const {
+        const float x = instance.x + aheadX, y = instance.y + aheadY;
+        return all ? Collision_PlaceEmpty(&instance, x, y, TARGET_ALL) : Collision_PlaceFree(&instance, x, y);
+    }
+
+    bool TurnUntilFree(float& direction, float step) {
+        constexpr int MOST_TURNS = 35;
+        for (int turn = 0; turn < MOST_TURNS; ++turn) {
+            direction += step;
+            const float angle = direction * 3.1415927f / 180.0f;
+            if (IsFree(std::cos(angle) * instance.speed, -std::sin(angle) * instance.speed)) return true;
+            stuck = true;
+        }
+        return false;
+    }
+
+    CInstance& instance;
+    const bool all;
+    bool stuck = false; // something is in the way
+};
+
+} // namespace
+
+void CInstance::Bounce(bool advanced, bool all) {
+    Bouncer bouncer(*this, all);
+    if (advanced)
+        bouncer.BounceOffSurface();
+    else
+        bouncer.Bounce();
+}
+
+// --- random places -----------------------------------------------------------------------------------------
+
+namespace {
+
+struct Range {
+    int32_t start, end; // the end left out
+
+    float Pick(int32_t snap) const {
+        const auto value = static_cast<float>(start + static_cast<int32_t>(Random_Int(end - start)));
+        const auto grid = static_cast<float>(snap);
+        return snap > 0 ? std::floor(value / grid) * grid : value;
+    }
+};
+
+int32_t Round(float value) { return Real_ToInt32(std::nearbyint(value)); }
+
+} // namespace
+
+void Motion_MoveRandom(CInstance& instance, int32_t horizontalSnap, int32_t verticalSnap) {
+    constexpr int MOST_TRIES = 100;
+    int width, height;
+    if (!Room_GetCurrentSize(width, height)) return;
+    Range across = {0, width}, along = {0, height};
+    if (instance.HasShape()) { // which must fit into the room
+        if (instance.Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(&instance, true);
+        across = {Round(instance.x - instance.bbox_left),
+                  Round(static_cast<float>(width) + instance.x - instance.bbox_right)};
+        along = {Round(instance.y - instance.bbox_top),
+                 Round(static_cast<float>(height) + instance.y - instance.bbox_bottom)};
+    }
+    for (int tries = 0; tries < MOST_TRIES; ++tries) {
+        const float x = across.Pick(horizontalSnap), y = along.Pick(verticalSnap);
+        if (Collision_PlaceFree(&instance, x, y)) return instance.SetPosition(x, y);
+    }
+}
+
+// --- round the room ----------------------------------------------------------------------------------------
+
+namespace {
+
+float Wrap(float position, int size, float margin) {
+    const float lap = static_cast<float>(size) + 2 * margin;
+    if (position < -margin) position += lap;
+    return position > static_cast<float>(size) + margin ? position - lap : position;
+}
+
+} // namespace
+
+void Motion_Wrap(CInstance& instance, bool horizontal, bool vertical, float margin) {
+    int width, height;
+    if (!Room_GetCurrentSize(width, height)) return;
+    instance.SetPosition(horizontal ? Wrap(instance.x, width, margin) : instance.x,
+                         vertical ? Wrap(instance.y, height, margin) : instance.y);
+}
