@@ -20,6 +20,7 @@ void DestroyLater(CInstance* instance, bool executeEvent) {
     instance->Set(INSTANCE_DESTROY_PENDING);
     instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent);
     instance->destroyFrame = Run_GetCurrentFrame();
+    g_ActiveSnapshotStale = true;
     ++PendingDestroyCount;
 }
 

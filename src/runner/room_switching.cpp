@@ -170,8 +170,11 @@ void PutOnLayer(CRoom& room, CInstance& instance, RoomLayer* layer) {
 // become.
 void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
     Layer_RemoveInstance(room, held);
-    held.CopyFrom(*carried.instance, false);
+    held.CopyFrom(*carried.instance, true);
     PutOnLayer(room, held, FindLayer(room, carried));
+    room.active.Remove(&held); // it may have come with another depth
+    room.InsertByDepth(&held);
+    held.MarkShapeChanged();
     ResetPhysics(room, held);
     held.Set(INSTANCE_CARRIED_OVER);
     GCObjectContainer_Remove(carried.instance);

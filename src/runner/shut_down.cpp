@@ -4,6 +4,7 @@
 #include "data/buffer_table.h"
 #include "data/ds_tables.h"
 #include "graphics/device.h"
+#include "graphics/render_state.h"
 #include "graphics/textures.h"
 #include "graphics/vertex_formats.h"
 #include "graphics/view.h"
@@ -87,6 +88,7 @@ void Runner_ResetGlobals() {
     Variable_ForgetWorkingDirectory();
     ApplicationSurface = {};
     GameDisplay = {};
+    RenderStates = {};
     GamePacing = {};
     GameWindowLimits = {};
     GameSpeed = {};
