@@ -6,6 +6,7 @@
 #include <concepts>
 #include <string_view>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 
 #include "script/builtin_row.h"
@@ -37,21 +38,24 @@ inline RValue ToValue(std::string_view text) {
 }
 
 template<class Answer, class... Parameters, size_t... Index>
-RValue Call(Answer (*function)(Parameters...), [[maybe_unused]] const RValue* args,
-            std::index_sequence<Index...>) {
+void Call(RValue& result, Answer (*function)(Parameters...), [[maybe_unused]] const RValue* args,
+          std::index_sequence<Index...>) {
     // The braces make the arguments be read from left to right, so that the first wrong one is reported.
     const std::tuple<std::remove_cvref_t<Parameters>...> values{
         Read<std::remove_cvref_t<Parameters>>(args, Index)...};
-    return ToValue(std::apply(function, values));
+    if constexpr (std::is_void_v<Answer>)
+        std::apply(function, values);
+    else
+        result = ToValue(std::apply(function, values));
 }
 
 template<class Answer, class... Parameters>
-RValue Call(Answer (*function)(Parameters...), const RValue* args) {
-    return Call(function, args, std::index_sequence_for<Parameters...>());
+void Call(RValue& result, Answer (*function)(Parameters...), const RValue* args) {
+    Call(result, function, args, std::index_sequence_for<Parameters...>());
 }
 
 } // namespace plain_routine_detail
 
 template<auto Function> void PlainRoutine(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = plain_routine_detail::Call(+Function, args);
+    plain_routine_detail::Call(result, +Function, args);
 }

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 constexpr int HIGHSCORE_COUNT = 10;
 
@@ -12,7 +13,7 @@ void Highscore_Load();
 void Highscore_Save(); // if a score was added
 
 void Highscore_Clear();
-void Highscore_Add(const char* name, int32_t value); // below those who reached as much before
+void Highscore_Add(std::string_view name, int32_t value); // below those who reached as much before
 // Positions count from 1, the best. Beyond the table there are "" and 0.
-std::string Highscore_GetName(int position);
-int32_t Highscore_GetValue(int position);
+std::string Highscore_GetName(int32_t position);
+int32_t Highscore_GetValue(int32_t position);

@@ -8,6 +8,7 @@
 
 struct IniKey {
     std::string name, value;
+    bool operator==(const IniKey&) const = default;
 };
 struct IniSection {
     std::string name;

@@ -5,3 +5,4 @@
 void FileText_CloseAll();
 void FileBin_CloseAll();
 void Ini_Close();
+void FileSearch_Close();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
@@ -157,6 +158,35 @@ std::string Host_FullPath(std::string_view name) {
 
 std::string Host_ExistingPath(std::string_view name) { return ExistingPath(SystemPath(name)); }
 
+std::string Host_RealPath(std::string_view name) {
+    constexpr int MOST_LINKS = 40;
+    std::string real, rest = Host_FullPath(name);
+    for (int links = 0; links <= MOST_LINKS;) {
+        const size_t start = rest.find_first_not_of('/');
+        if (start == rest.npos) return real.empty() ? "/" : real;
+        const size_t end = std::min(rest.find('/', start), rest.size());
+        std::string part = rest.substr(start, end - start);
+        rest.erase(0, end);
+        if (part == ".") continue;
+        if (part == "..") { // of a link's target
+            real.erase(std::min(real.rfind('/'), real.size()));
+            continue;
+        }
+        if (!Stands(real + "/" + part))
+            if (const std::string other = FindIgnoringCase(real + "/", part); !other.empty()) part = other;
+        char target[PATH_MAX];
+        const ssize_t length = readlink((real + "/" + part).c_str(), target, sizeof target);
+        if (length < 0) {
+            real += "/" + part;
+            continue;
+        }
+        ++links;
+        if (target[0] == '/') real.clear();
+        rest.insert(0, target, size_t(length));
+    }
+    return {};
+}
+
 HostFileInfo Host_GetFileInfo(std::string_view path) {
     return Describe(AT_FDCWD, Host_ExistingPath(path).c_str());
 }
@@ -170,7 +200,7 @@ FILE* Host_OpenStream(std::string_view name, const char* mode) {
     case 'r':
         break;
     case 'w':
-        flags |= O_CREAT | O_TRUNC;
+        flags |= O_CREAT | (std::strchr(mode, 'x') ? O_EXCL : O_TRUNC);
         break;
     case 'a':
         flags |= O_CREAT | O_APPEND;

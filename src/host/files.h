@@ -22,6 +22,10 @@ std::string Host_CurrentFolder();
 // itself (with "/") when there is nothing.
 std::string Host_ExistingPath(std::string_view name);
 
+// Where a path really leads, with all links followed; what does not exist yet keeps its name. Tells whether
+// something lies in a folder. Empty when links lead in a circle.
+std::string Host_RealPath(std::string_view name);
+
 struct HostFileInfo {
     bool exists = false;
     bool folder = false;
@@ -33,8 +37,8 @@ struct HostFileInfo {
 };
 HostFileInfo Host_GetFileInfo(std::string_view path);
 
-// Opens with a mode of fopen, but fails on folders and never waits for the other end of a pipe. Null on
-// failure, with the reason in errno.
+// Opens with a mode of fopen, but fails on folders and never waits for the other end of a pipe. An "x" in a
+// mode of "w" wants a file that does not exist yet. Null on failure, with the reason in errno.
 FILE* Host_OpenStream(std::string_view path, const char* mode);
 
 // An open file, closed by its destructor. Whoever writes must look at the results of Write and Close: a full

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "core/consoles.h"
+#include "files/high_scores.h"
 #include "graphics/matrices.h"
 #include "graphics/primitives.h"
 #include "runner/function_order.h"
@@ -53,6 +54,7 @@ void RegisterFamily(const FunctionFamily& family, const RoutinesByName& routines
 void Camera_RegisterFunctions() { RegisterFamily(Function_Order().front(), CollectRoutines(), {}); }
 
 void InitZVLFunctions(const GameTraits& game) {
+    Highscore_Load(); // the game's name is known since a moment ago, and with it the save area
     const RoutinesByName routines = CollectRoutines();
     for (const FunctionFamily& family : Function_Order().subspan(1)) {
         StartupConsole.Output("%s", family.label);

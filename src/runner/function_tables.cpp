@@ -6,6 +6,7 @@
 #include "builtins/builtin_tables.h"
 #include "collision/builtin_tables.h"
 #include "data/builtin_tables.h"
+#include "files/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "input/builtin_tables.h"
 #include "motion/builtin_tables.h"
@@ -39,6 +40,14 @@ std::vector<BuiltinTable> Function_Tables() {
         DsList_Builtins(),
         DsMap_Builtins(),
         Buffer_Builtins(),
+        // files
+        File_Builtins(),
+        FileName_Builtins(),
+        FileSearch_Builtins(),
+        TextFile_Builtins(),
+        BinaryFile_Builtins(),
+        Ini_Builtins(),
+        Highscore_Builtins(),
         // graphics
         GpuState_Builtins(),
         Matrix_Builtins(),

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "files/upcalls.h"
 #include "host/dialogs.h"
 #include "host/files.h"
 #include "host/folders.h"

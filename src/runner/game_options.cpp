@@ -8,6 +8,7 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/timing.h"
+#include "files/sandbox.h"
 #include "graphics/primitives.h"
 #include "graphics/window_services.h"
 #include "host/files.h"
@@ -38,6 +39,7 @@ void Options_ForgetAll() {
     Options_Reset();
     GameOptions_Audio = false;
     InclusiveBBoxCollision = false;
+    SandboxSwitchedOff = false;
     ArrayCopyOnWrite = true;
 }
 
@@ -77,6 +79,7 @@ void ReadNewLayout(ByteReader& chunk, const ByteReader& file) {
     GameOptions_FreezeWhenInactive = isSet(15);
     GameOptions_AbortOnError = isSet(21);
     InclusiveBBoxCollision = isSet(27);
+    SandboxSwitchedOff = isSet(28);
     ArrayCopyOnWrite = isSet(29);
     chunk.Skip(sizeof(int32_t));
     Window_SetColour(chunk.ReadUInt32());

@@ -3,6 +3,8 @@
 #include "core/game_speed.h"
 #include "data/buffer_table.h"
 #include "data/ds_tables.h"
+#include "files/high_scores.h"
+#include "files/open_files.h"
 #include "graphics/device.h"
 #include "graphics/render_state.h"
 #include "graphics/textures.h"
@@ -46,6 +48,15 @@
 
 namespace {
 
+// Before anything else: what the player has reached is then on the disk, whatever goes wrong later.
+void SaveFiles() {
+    Highscore_Save();
+    FileText_CloseAll();
+    FileBin_CloseAll();
+    Ini_Close();
+    FileSearch_Close();
+}
+
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
     TimeSources_Free,     Function_FreeAll,      Room_Free,          CInstance_FreeIdHash,
@@ -68,6 +79,7 @@ void EndCollector() {
 void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
+        SaveFiles();
         for (void (*end)() : ENDS)
             end();
         EndCollector();

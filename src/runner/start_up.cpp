@@ -3,6 +3,7 @@
 #include "core/consoles.h"
 #include "core/memory_manager.h"
 #include "core/timing.h"
+#include "files/high_scores.h"
 #include "graphics/device.h"
 #include "graphics/primitives.h"
 #include "graphics/render_state.h"
@@ -41,6 +42,7 @@ void Runner_EarlyInit() {
         Variable_RegisterBuiltIns();
         ChangedObjectList.Clear();
         DepthChangeList.Clear();
+        Highscore_Reset();
         Camera_RegisterFunctions();
         Runner_ProcessMessages(); // what an earlier game has left
     } catch (const WZZVLException& exception) {

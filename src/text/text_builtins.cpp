@@ -1,5 +1,7 @@
 #include <string>
 
+#include "builtins/plain_routine.h"
+#include "files/high_scores.h"
 #include "text/builtin_tables.h"
 #include "text/text_drawing.h"
 #include "value/arguments.h"
@@ -61,6 +63,17 @@ void draw_text_ext_transformed_colour(RValue&, CInstance*, CInstance*, int, RVal
                                Transform(args, 5), Colours(args, 8));
 }
 
+// Names to the left, scores to the right.
+void draw_highscore(int32_t left, int32_t top, int32_t right, int32_t bottom) {
+    const int64_t rowHeight = (int64_t(bottom) - top) / HIGHSCORE_COUNT;
+    for (int32_t position = 1; position <= HIGHSCORE_COUNT; ++position) {
+        const auto y = static_cast<float>(top + (position - 1) * rowHeight);
+        const std::string score = std::to_string(Highscore_GetValue(position));
+        Text_Draw(static_cast<float>(left), y, Highscore_GetName(position).c_str());
+        Text_Draw(static_cast<float>(int64_t(right) - Text_Width(score.c_str())), y, score.c_str());
+    }
+}
+
 // --- measuring ---------------------------------------------------------------------------------------------
 
 void string_width(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -96,6 +109,7 @@ constexpr BuiltinRow TABLE[] = {
     {"string_height", string_height, 1},
     {"string_width_ext", string_width_ext, 3},
     {"string_height_ext", string_height_ext, 3},
+    {"draw_highscore", PlainRoutine<draw_highscore>, 4},
     {"draw_text", draw_text, 3},
     {"draw_text_ext", draw_text_ext, 5},
     {"draw_text_transformed", draw_text_transformed, 6},

@@ -1,0 +1,82 @@
+#include "files/load_save.h"
+
+#include <cerrno>
+#include <cstdint>
+
+#include "core/consoles.h"
+#include "files/disk_paths.h"
+#include "files/sandbox.h"
+#include "host/files.h"
+#include "host/process.h"
+
+namespace {
+
+HostResult WriteTo(const std::string& path, const char* mode, const void* data, size_t length) {
+    HostFile file;
+    if (const HostResult opened = file.Open(path, mode); !opened) return opened;
+    const HostResult written = file.Write(data, length), closed = file.Close();
+    return written ? closed : written;
+}
+
+// The old file stays whole until the new one is, so that neither a full disk nor a crash can take both.
+HostResult Replace(const std::string& path, const void* data, size_t length) {
+    if (path.empty()) return {ELOOP};
+    if (Host_GetFileInfo(path).device) return WriteTo(path, "wb", data, length); // has nothing to lose
+    const std::string unfinished = Path_GetDirectory(path, true) + ".saving-" + Host_NewUuid();
+    HostResult result = WriteTo(unfinished, "wbx", data, length);
+    if (result) result = Host_ReplaceFile(unfinished, path);
+    if (!result) static_cast<void>(Host_DeleteFile(unfinished));
+    return result;
+}
+
+} // namespace
+
+// --- by name -----------------------------------------------------------------------------------------------
+
+bool LoadSave_WriteFile(const char* name, const void* data, size_t length) {
+    const std::string place = LoadSave_ResolveSavePath(name);
+    if (place.empty()) return false;
+    // Where a link leads, so that the link stays; and a file that exists in another letter case.
+    const std::string path = Host_RealPath(place);
+    File_CreateParentDirectory(path);
+    const HostResult result = Replace(path, data, length);
+    if (!result)
+        DebugConsole.Output("Error! '%s' cannot be saved: %s\n", place.c_str(), result.Text().c_str());
+    return bool(result);
+}
+
+bool LoadSave_DeleteFile(const char* name) { return bool(Host_DeleteFile(LoadSave_ResolveSavePath(name))); }
+
+std::optional<std::vector<uint8_t>> LoadSave_ReadSaveFile(const char* name) {
+    return LoadSave_ReadWholeFile(LoadSave_ResolveSavePath(name, SaveAccess::LOOK));
+}
+std::optional<std::vector<uint8_t>> LoadSave_ReadFile(const char* name) {
+    return LoadSave_ReadWholeFile(LoadSave_ResolveReadPath(name));
+}
+
+bool LoadSave_SaveFileExists(const char* name) {
+    return LoadSave_CanOpen(LoadSave_ResolveSavePath(name, SaveAccess::LOOK));
+}
+bool LoadSave_FileExists(const char* name) { return LoadSave_CanOpen(LoadSave_ResolveReadPath(name)); }
+
+std::string LoadSave_FindFile(const char* name) {
+    std::string path = LoadSave_ResolveSavePath(name, SaveAccess::LOOK);
+    if (!LoadSave_CanOpen(path)) path = LoadSave_ResolveReadPath(name);
+    return LoadSave_CanOpen(path) ? path : "";
+}
+
+// --- by path -----------------------------------------------------------------------------------------------
+
+bool LoadSave_CanOpen(const std::string& path) { return bool(HostFile().Open(path, "rb")); }
+
+std::optional<std::vector<uint8_t>> LoadSave_ReadWholeFile(const std::string& path) {
+    HostFile file;
+    if (!file.Open(path, "rb") || !file.Seek(0, SEEK_END)) return {};
+    const int64_t size = file.Position();
+    if (size < 0 || size > INT32_MAX || !file.Seek(0)) return {}; // nobody counts larger ones
+    std::vector<uint8_t> bytes(static_cast<size_t>(size));
+    size_t done = 0;
+    if (!file.Read(bytes.data(), bytes.size(), done)) return {};
+    bytes.resize(done);
+    return bytes;
+}

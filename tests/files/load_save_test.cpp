@@ -1,0 +1,94 @@
+// What is saved is there tomorrow, complete or in its old form.
+#include "files/load_save.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+#include "files/builtin_tables.h"
+#include "game_places.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class SavedFiles : public GamePlaces {
+  protected:
+    static std::string Text(const std::optional<std::vector<uint8_t>>& bytes) {
+        return bytes ? std::string(bytes->begin(), bytes->end()) : "(none)";
+    }
+    static bool Save(const char* name, const std::string& content) {
+        return LoadSave_WriteFile(name, content.data(), content.size());
+    }
+    std::vector<std::string> SaveArea() const {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::recursive_directory_iterator(root + "/home/Saga"))
+            names.push_back(entry.path().lexically_relative(root + "/home/Saga").string());
+        return names;
+    }
+};
+
+// A disk with no room for files above a size.
+class FullDisk {
+  public:
+    explicit FullDisk(rlim_t bytes) : signalBefore(std::signal(SIGXFSZ, SIG_IGN)) {
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit limit = {bytes, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FullDisk() {
+        setrlimit(RLIMIT_FSIZE, &before);
+        std::signal(SIGXFSZ, signalBefore);
+    }
+
+  private:
+    rlimit before;
+    void (*signalBefore)(int);
+};
+
+} // namespace
+
+TEST_F(SavedFiles, ComeBeforeThoseOfTheGame) {
+    EXPECT_EQ(LoadSave_FindFile("LEVEL.txt"), root + "/game/LEVEL.txt");
+    EXPECT_FALSE(LoadSave_SaveFileExists("level.txt"));
+    ASSERT_TRUE(Save("level.txt", "won"));
+    EXPECT_EQ(LoadSave_FindFile("level.txt"), root + "/home/Saga/level.txt");
+    EXPECT_EQ(Text(LoadSave_ReadSaveFile("level.txt")), "won");
+    EXPECT_EQ(Text(LoadSave_ReadFile("level.txt")), "game/level.txt");
+    EXPECT_EQ(Text(LoadSave_ReadFile("maps\\FOREST.txt")), "game/Maps/Forest.txt");
+    EXPECT_TRUE(LoadSave_DeleteFile("Level.TXT"));
+    EXPECT_FALSE(LoadSave_DeleteFile("level.txt")) << "came with the game";
+    EXPECT_EQ(Get("game/level.txt"), "game/level.txt");
+    EXPECT_EQ(LoadSave_FindFile("nothing"), "");
+    EXPECT_EQ(Text(LoadSave_ReadFile("Maps")), "(none)");
+}
+
+TEST_F(SavedFiles, KeepTheirPlaceWhenTheyAreReplaced) {
+    ASSERT_TRUE(Save("new/Folder/Saved.dat", "one"));
+    ASSERT_TRUE(Save("NEW/folder/saved.dat", "two")) << "the same file to a game that ignores letter case";
+    EXPECT_THAT(SaveArea(), testing::UnorderedElementsAre("new", "new/Folder", "new/Folder/Saved.dat"));
+    fs::create_symlink("new/Folder/Saved.dat", root + "/home/Saga/link");
+    ASSERT_TRUE(Save("link", "three"));
+    EXPECT_TRUE(fs::is_symlink(root + "/home/Saga/link"));
+    EXPECT_EQ(Get("home/Saga/new/Folder/Saved.dat"), "three");
+    EXPECT_FALSE(Save("new", "a folder is in the way"));
+}
+
+TEST_F(SavedFiles, SurviveAFullDisk) {
+    const std::string old(500, 'o'), larger(1 << 20, 'n');
+    ASSERT_TRUE(Save("game.sav", old));
+    const ScopedValue name("game.sav"), text(larger.c_str());
+    const ScopedValue file = CallBuiltin(TextFile_Builtins(), "file_text_open_append", name);
+    CallBuiltin(TextFile_Builtins(), "file_text_write_string", file, text);
+    bool saved = true;
+    const std::string console = ConsoleOf([&] {
+        const FullDisk disk(4096);
+        saved = Save("game.sav", larger);
+        CallBuiltin(TextFile_Builtins(), "file_text_close", file);
+    });
+    EXPECT_FALSE(saved);
+    const std::string complaint =
+        "Error! '" + root + "/home/Saga/game.sav' cannot be saved: File too large\n";
+    EXPECT_EQ(console, complaint + complaint);
+    EXPECT_EQ(Get("home/Saga/game.sav"), old);
+    EXPECT_THAT(SaveArea(), testing::ElementsAre("game.sav"));
+}
