@@ -1,5 +1,6 @@
 // What collisions cost a frame: the collision stage with thousands of instances that all move and have
-// collision events, and callers that ask whether a place is taken.
+// collision events, and a thousand callers that ask whether a place is taken. Beside them the same crowd in
+// the broad phase of Box2D, which finds the pairs that overlap.
 #include <benchmark/benchmark.h>
 #include <box2d/b2_broad_phase.h>
 
@@ -11,29 +12,34 @@
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
 #include "core/memory_manager.h"
-#include "core/timing.h"
 #include "object/builtin_variables.h"
 #include "object/events.h"
 #include "object/instance_services.h"
 #include "object/objects.h"
-#include "packer/game_builder.h"
 #include "runner/variable_tables.h"
 #include "script/link_record.h"
 #include "sprite/sprites.h"
+#include "support/packed_game.h"
 #include "value/collector.h"
 
 namespace {
 
-int64_t Collisions = 0;
-void CountEvent(CInstance*, CInstance*) { ++Collisions; }
+// --- who moves ---------------------------------------------------------------------------------------------
 
-constexpr float SIZE = 16; // of everybody
+constexpr int SIZE = 16; // of everybody
+constexpr int CALLERS = 1000;
 
-// Where things are and how they move: in a room that is as crowded however many there are.
 struct Mover {
     float x, y, dx, dy;
+
+    Mover Next() const { return {x + dx, y + dy, dx, dy}; }
+    void TurnBack() {
+        dx = -dx;
+        dy = -dy;
+    }
 };
 
+// In a room that grows with them, so that it is always as crowded.
 struct Crowd {
     explicit Crowd(int64_t count) : side(SIZE * 4 * std::sqrt(float(count))) {
         std::mt19937 random(4711);
@@ -42,22 +48,18 @@ struct Crowd {
             movers.push_back({place(random), place(random), speed(random), speed(random)});
     }
     void Step(Mover& mover) const {
-        mover.x += mover.dx;
-        mover.y += mover.dy;
-        if (mover.x < 0 || mover.x > side) mover.dx = -mover.dx;
-        if (mover.y < 0 || mover.y > side) mover.dy = -mover.dy;
-    }
-    // Whoever cannot go on turns back.
-    static void Decide(Mover& mover, const Mover& next, bool isTaken) {
-        if (isTaken)
-            mover = {mover.x, mover.y, -next.dx, -next.dy};
-        else
-            mover = next;
+        mover = mover.Next();
+        if (mover.x < 0 || mover.x > side || mover.y < 0 || mover.y > side) mover.TurnBack();
     }
 
-    float side;
+    const float side;
     std::vector<Mover> movers;
 };
+
+// --- as instances ------------------------------------------------------------------------------------------
+
+int64_t EventsRun = 0;
+void CountEvent(CInstance*, CInstance*) { ++EventsRun; }
 
 struct World {
     explicit World(const Crowd& crowd) {
@@ -73,20 +75,19 @@ struct World {
             instances.push_back(Instance_CreateAtDepth(object, mover.x, mover.y, 0));
     }
     ~World() {
-        for (CInstance* instance : room.active) {
+        for (CInstance* instance : instances) {
             instance->RemoveFromIdMap();
             instance->Unlink();
             GCObjectContainer_Remove(instance);
         }
         GC_Collect();
         Object_Free();
-        CollisionTree_Rebuild(true);
+        CollisionTree_Reset();
         CurrentInstances = nullptr;
     }
 
     static bool Start() {
         MemoryManager_Init();
-        Timing_Init();
         Variable_RegisterBuiltIns();
         GlobalObject = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
         GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
@@ -95,15 +96,9 @@ struct World {
         LinkRecord.codeEntryCount = 1;
         packer::GameBuilder game;
         game.layers = LayersEnabled;
-        const packer::Picture picture(16, 16, 0xFFFFFFFF);
-        game.sprites = {{.name = "spr_box", .frames = {picture}}};
-        static const std::vector<uint8_t> packed = game.Pack();
-        const ByteReader file(packed, "game");
-        ByteReader at = file;
-        for (at.Seek(8); at.ReadText(4) != "SPRT";)
-            at.Skip(at.ReadUInt32());
-        const uint32_t length = at.ReadUInt32();
-        return Sprite_Load(file.Range(at.Position(), length, "SPRT"), file);
+        game.sprites = {{.name = "spr_box", .frames = {packer::Picture(SIZE, SIZE, 0xFFFFFFFF)}}};
+        static const PackedGame packed(game);
+        return Sprite_Load(packed.Chunk("SPRT"), packed.File());
     }
 
     RoomInstances room;
@@ -114,7 +109,7 @@ struct World {
 void CollisionStage(benchmark::State& state) {
     Crowd crowd(state.range(0));
     World world(crowd);
-    Collisions = 0;
+    EventsRun = 0;
     for (auto _ : state) {
         for (size_t i = 0; i < crowd.movers.size(); ++i) {
             crowd.Step(crowd.movers[i]);
@@ -122,91 +117,100 @@ void CollisionStage(benchmark::State& state) {
         }
         HandleCollision();
     }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-    state.counters["events"] = double(Collisions) / double(state.iterations());
+    state.counters["pairs"] = double(EventsRun) / 2 / double(state.iterations());
 }
 BENCHMARK(CollisionStage)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
 
-b2AABB BoxAt(float x, float y) { return {{x, y}, {x + SIZE, y + SIZE}}; }
-
-// Lists the pairs that overlap, and tests those that it knows, as a contact manager does.
-struct Contacts {
-    void AddPair(void* first, void* second) {
-        const auto a = int32_t(reinterpret_cast<intptr_t>(first)), b = int32_t(reinterpret_cast<intptr_t>(second));
-        pairs.emplace_back(std::min(a, b), std::max(a, b));
-    }
-    std::vector<std::pair<int32_t, int32_t>> pairs;
-};
-
-void Box2DBroadPhase(benchmark::State& state) {
-    Crowd crowd(state.range(0));
-    b2BroadPhase broadPhase;
-    std::vector<int32_t> proxies;
-    for (const Mover& mover : crowd.movers)
-        proxies.push_back(broadPhase.CreateProxy(BoxAt(mover.x, mover.y), reinterpret_cast<void*>(proxies.size())));
-    int64_t found = 0;
-    for (auto _ : state) {
-        Contacts contacts;
-        for (size_t i = 0; i < crowd.movers.size(); ++i) {
-            Mover& mover = crowd.movers[i];
-            crowd.Step(mover);
-            broadPhase.MoveProxy(proxies[i], BoxAt(mover.x, mover.y), {mover.dx, mover.dy});
-        }
-        broadPhase.UpdatePairs(&contacts);
-        found += int64_t(contacts.pairs.size());
-    }
-    state.SetItemsProcessed(state.iterations() * state.range(0));
-    state.counters["pairs"] = double(found) / double(state.iterations());
-}
-BENCHMARK(Box2DBroadPhase)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
-
-// 1,000 callers ask whether the next place on their way is taken, and go there if it is not.
+// Everybody asks whether the next place is taken, and goes there if it is not.
 void PlaceMeeting(benchmark::State& state) {
     Crowd crowd(state.range(0));
     World world(crowd);
     int64_t taken = 0;
     for (auto _ : state)
-        for (int i = 0; i < 1000; ++i) {
-            Mover next = crowd.movers[i];
-            crowd.Step(next);
-            const bool isTaken = Collision_PlaceMeeting(world.instances[i], world.object, next.x, next.y);
-            if (!isTaken) world.instances[i]->SetPosition(next.x, next.y);
-            crowd.Decide(crowd.movers[i], next, isTaken);
-            taken += isTaken;
+        for (int i = 0; i < CALLERS; ++i) {
+            Mover& mover = crowd.movers[i];
+            const Mover next = mover.Next();
+            if (Collision_PlaceMeeting(world.instances[i], world.object, next.x, next.y)) {
+                ++taken;
+                mover.TurnBack();
+            } else {
+                crowd.Step(mover);
+                world.instances[i]->SetPosition(mover.x, mover.y);
+            }
         }
     state.counters["taken"] = double(taken) / double(state.iterations());
 }
-BENCHMARK(PlaceMeeting)->Arg(1000)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(PlaceMeeting)->Arg(1000)->Arg(20000)->Unit(benchmark::kMicrosecond);
 
-void Box2DQueries(benchmark::State& state) {
-    Crowd crowd(state.range(0));
-    b2BroadPhase broadPhase;
+// --- in Box2D ----------------------------------------------------------------------------------------------
+
+b2AABB BoxOf(const Mover& mover) { return {{mover.x, mover.y}, {mover.x + SIZE, mover.y + SIZE}}; }
+
+struct BroadPhase : b2BroadPhase {
+    explicit BroadPhase(Crowd& crowd) : crowd(crowd) {
+        for (Mover& mover : crowd.movers)
+            proxies.push_back(CreateProxy(BoxOf(mover), &mover));
+    }
+    void Step(size_t number) {
+        Mover& mover = crowd.movers[number];
+        crowd.Step(mover);
+        MoveProxy(proxies[number], BoxOf(mover), {mover.dx, mover.dy});
+    }
+
+    Crowd& crowd;
     std::vector<int32_t> proxies;
-    for (const Mover& mover : crowd.movers)
-        proxies.push_back(broadPhase.CreateProxy(BoxAt(mover.x, mover.y), reinterpret_cast<void*>(proxies.size())));
-    struct Search {
-        const b2BroadPhase& broadPhase;
-        int32_t caller;
-        b2AABB box;
-        bool hit = false;
-        bool QueryCallback(int32_t proxy) {
-            hit = proxy != caller && b2TestOverlap(broadPhase.GetFatAABB(proxy), box);
-            return !hit;
-        }
-    };
+};
+
+struct PairCounter {
+    void AddPair(void*, void*) { ++pairs; }
+    int64_t pairs = 0;
+};
+
+// Finds only the pairs of those that have left their margins, and leaves the others to the caller's memory.
+void Box2DPairs(benchmark::State& state) {
+    Crowd crowd(state.range(0));
+    BroadPhase broadPhase(crowd);
+    PairCounter counter;
+    for (auto _ : state) {
+        for (size_t i = 0; i < crowd.movers.size(); ++i)
+            broadPhase.Step(i);
+        broadPhase.UpdatePairs(&counter);
+    }
+    state.counters["pairs"] = double(counter.pairs) / double(state.iterations());
+}
+BENCHMARK(Box2DPairs)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+
+struct PlaceQuery {
+    const BroadPhase& broadPhase;
+    const Mover& caller;
+    b2AABB box;
+    bool isTaken = false;
+
+    bool QueryCallback(int32_t proxy) {
+        const auto& mover = *static_cast<const Mover*>(broadPhase.GetUserData(proxy));
+        isTaken = &mover != &caller && b2TestOverlap(BoxOf(mover), box);
+        return !isTaken;
+    }
+};
+
+void Box2DPlaces(benchmark::State& state) {
+    Crowd crowd(state.range(0));
+    BroadPhase broadPhase(crowd);
     int64_t taken = 0;
     for (auto _ : state)
-        for (int i = 0; i < 1000; ++i) {
-            Mover next = crowd.movers[i];
-            crowd.Step(next);
-            Search search{broadPhase, proxies[i], BoxAt(next.x, next.y)};
-            broadPhase.Query(&search, search.box);
-            if (!search.hit) broadPhase.MoveProxy(proxies[i], search.box, {next.dx, next.dy});
-            crowd.Decide(crowd.movers[i], next, search.hit);
-            taken += search.hit;
+        for (int i = 0; i < CALLERS; ++i) {
+            Mover& mover = crowd.movers[i];
+            PlaceQuery query{broadPhase, mover, BoxOf(mover.Next())};
+            broadPhase.Query(&query, query.box);
+            if (query.isTaken) {
+                ++taken;
+                mover.TurnBack();
+            } else {
+                broadPhase.Step(size_t(i));
+            }
         }
     state.counters["taken"] = double(taken) / double(state.iterations());
 }
-BENCHMARK(Box2DQueries)->Arg(1000)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(Box2DPlaces)->Arg(1000)->Arg(20000)->Unit(benchmark::kMicrosecond);
 
 } // namespace

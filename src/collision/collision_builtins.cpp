@@ -70,8 +70,9 @@ struct Shape {
 
 CInstance* Find(FindShape find, const Shape& shape, CInstance* self, const RValue* args, int numbers,
                 FoundInstances* found) {
-    return find(self, shape.x1, shape.y1, shape.x2, shape.y2, Arg_GetInt32(args, numbers),
-                Arg_GetBool(args, numbers + 1), Arg_GetBool(args, numbers + 2), found);
+    const int32_t target = Arg_GetInt32(args, numbers);
+    const bool precise = Arg_GetBool(args, numbers + 1), notMe = Arg_GetBool(args, numbers + 2);
+    return find(self, shape.x1, shape.y1, shape.x2, shape.y2, target, precise, notMe, found);
 }
 
 // Both functions of a kind of shape. After its numbers come the target, "precise" and "not me".
@@ -99,7 +100,8 @@ int32_t GetTarget(const RValue* args, int position, CInstance* self, CInstance* 
 }
 
 void place_free(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
-    result = RValue::Real(Collision_PlaceFree(self, Arg_GetFloat(args, 0), Arg_GetFloat(args, 1)));
+    const float x = Arg_GetFloat(args, 0), y = Arg_GetFloat(args, 1);
+    result = RValue::Real(Collision_PlaceFree(self, x, y));
 }
 
 void place_empty(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
@@ -164,7 +166,8 @@ void position_meeting(RValue& result, CInstance* self, CInstance* other, int, RV
 }
 
 void position_destroy(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Instance_DestroyAtPosition(Arg_GetFloat(args, 0), Arg_GetFloat(args, 1));
+    const float x = Arg_GetFloat(args, 0), y = Arg_GetFloat(args, 1);
+    Instance_DestroyAtPosition(x, y);
 }
 
 void position_change(RValue&, CInstance*, CInstance*, int, RValue* args) {

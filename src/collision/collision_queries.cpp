@@ -2,6 +2,7 @@
 #include "collision/collision_queries.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "collision/bounding_boxes.h"
@@ -49,7 +50,7 @@ template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundI
     if (target == TARGET_ALL) return Select(CurrentInstances->active, test, found);
     if (target >= FIRST_INSTANCE_ID) {
         CInstance* instance = CInstance_FindById(target);
-        return instance ? Select(std::initializer_list{instance}, test, found) : nullptr;
+        return instance ? Select(std::array{instance}, test, found) : nullptr;
     }
     const CObject* object = Object_Get(target);
     return object ? Select(object->instancesWithDescendants, test, found) : nullptr;
@@ -79,7 +80,7 @@ auto Overlaps(const TreeBox& box) {
 enum class Method { NOTHING_TO_FIND, TREE, ONE_BY_ONE };
 
 // Makes sure that the tree holds what the query is about.
-Method Collision_PrepareObjectQuery(int32_t target) {
+Method PrepareQuery(int32_t target) {
     if (!CurrentInstances) return Method::NOTHING_TO_FIND;
     if (target >= FIRST_INSTANCE_ID) return Method::ONE_BY_ONE;
     if (target == TARGET_ALL) {
@@ -96,7 +97,7 @@ Method Collision_PrepareObjectQuery(int32_t target) {
 
 template<class IsInside, class Test>
 CInstance* SelectWhere(int32_t target, IsInside isInside, Test test, FoundInstances* found) {
-    switch (Collision_PrepareObjectQuery(target)) {
+    switch (PrepareQuery(target)) {
     case Method::TREE:
         return SelectFromTree(isInside, BelongsTo(target), test, found);
     case Method::ONE_BY_ONE:
@@ -122,8 +123,8 @@ CInstance* Collision_FindLine(CInstance* caller, float x1, float y1, float x2, f
                               bool precise, bool notMe, FoundInstances* found) {
     const Segment line(x1, y1, x2, y2);
     const auto isCrossed = [=](const TreeBox& box) {
-        Segment part = line;
-        return part.ClipTo({box.Left(), box.Top(), box.Right(), box.Bottom()}, 1);
+        Segment part = line; // a pixel more on every side makes up for what is rounded
+        return part.ClipTo({box.Left() - 1, box.Top() - 1, box.Right() + 1, box.Bottom() + 1}, 1);
     };
     const auto test = [=](CInstance* instance) {
         return !(notMe && instance == caller) && instance->CollideLine(x1, y1, x2, y2, precise);
@@ -212,7 +213,7 @@ CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t 
                                    FoundInstances* found) {
     CInstance* instance = CurrentInstances ? Collision_RequireInstance(caller) : nullptr;
     if (!instance) return nullptr;
-    const Method method = Collision_PrepareObjectQuery(target);
+    const Method method = PrepareQuery(target);
     if (method == Method::NOTHING_TO_FIND) return nullptr;
     const Probe probe(*instance, x, y);
     const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };

@@ -39,7 +39,7 @@ namespace {
 void EnterIfMissing(CInstance* instance) {
     if (!instance->IsAlive() || !instance->object || !Instance_GetMaskSprite(*instance)) return;
     instance->object->InheritCollisionTracking(); // it may have got its parent at run time
-    if (instance->Has(INSTANCE_IN_COLLISION_TREE)) return;
+    if (instance->treeNode) return;
     if (instance->Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(instance, false);
     CollisionTree_Update(instance);
 }
@@ -83,7 +83,7 @@ void CollisionTree_Insert(CInstance* instance) {
 }
 
 void CollisionTree_Update(CInstance* instance) {
-    if (!Belongs(*instance) || !(instance->IsAlive() || instance->Has(INSTANCE_IN_COLLISION_TREE))) return;
+    if (!Belongs(*instance) || !(instance->IsAlive() || instance->treeNode)) return;
     const auto [left, right] = std::minmax(instance->bbox_left, instance->bbox_right);
     const auto [top, bottom] = std::minmax(instance->bbox_top, instance->bbox_bottom);
     g_CollisionTree.Remove(instance);

@@ -60,7 +60,7 @@ void CInstance::LeaveEverything() {
 }
 
 void CInstance::LeaveCollisionTree() {
-    if (Has(INSTANCE_IN_COLLISION_TREE) || treeUpdateLink.list || collisionCandidateLink.list)
+    if (treeNode || treeUpdateLink.list || collisionCandidateLink.list)
         CollisionTree_Remove(this);
 }
 

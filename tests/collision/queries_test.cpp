@@ -248,3 +248,28 @@ TEST_F(Queries, ActOnWhateverCoversAPoint) {
     EXPECT_TRUE(there->Has(INSTANCE_DESTROYED));
     EXPECT_FALSE(here->Has(INSTANCE_DESTROYED));
 }
+
+// Game code divides by nought, too. Nothing is found out there, and nobody is lost for it.
+TEST_F(Queries, TakeAnyNumber) {
+    Sprite_Get(box)->precise = true;
+    const int object = NewObject(box);
+    CInstance* self = Place(object, 0, 0);
+    CInstance* other = Place(object, 5, 5);
+    for (bool inclusive : {false, true})
+        for (double odd : {double(NAN), double(INFINITY), -double(INFINITY), 1e30}) {
+            InclusiveBBoxCollision = inclusive;
+            for (const char* name : {"collision_line", "collision_rectangle", "collision_ellipse"})
+                for (double y : {odd, 1000.0})
+                    EXPECT_EQ(Ask(name, self, {odd, 1000, odd, y, TARGET_ALL, 1, 0}), double(TARGET_NOONE))
+                        << name << odd;
+            EXPECT_FALSE(Ask("place_meeting", self, {odd, 0, double(object)}));
+            EXPECT_FALSE(Ask("position_meeting", self, {odd, 0, double(object)}));
+            other->SetPosition(float(odd), 5);
+            other->SetImageAngle(float(odd));
+            EXPECT_FALSE(Ask("place_meeting", self, {0, 0, double(object)}));
+            HandleCollision();
+            other->SetImageAngle(0);
+            other->SetPosition(5, 5);
+            EXPECT_TRUE(Ask("place_meeting", self, {0, 0, double(object)})) << odd;
+        }
+}

@@ -224,8 +224,8 @@ TEST_F(Touching, ShapesOfAllKinds) {
     };
     for (const Case& test : cases) {
         const auto touches = [&](bool precise) {
-            const bool hit = (instance->*test.collide)(test.x1, test.y1, test.x2, test.y2, precise);
-            EXPECT_EQ((instance->*test.collide)(test.x2, test.y2, test.x1, test.y1, precise), hit)
+            const bool hit = std::invoke(test.collide, instance, test.x1, test.y1, test.x2, test.y2, precise);
+            EXPECT_EQ(std::invoke(test.collide, instance, test.x2, test.y2, test.x1, test.y1, precise), hit)
                 << "backwards";
             return hit;
         };
