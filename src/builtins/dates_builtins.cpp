@@ -123,7 +123,8 @@ template<char Form> std::string ToText(double date) {
 
 // How many units lie between them, given how many make a day.
 constexpr double YEARS = 0.0027378507871321013, MONTHS = 0.03285420944558522, WEEKS = 0.14285714285714285;
-template<double PerDay> double Span(double a, double b) { return std::abs(a - b) * PerDay; }
+constexpr double DAYS = 1, HOURS = 24, MINUTES = 1440, SECONDS = 86400;
+template<const double& PerDay> double Span(double a, double b) { return std::abs(a - b) * PerDay; }
 
 template<class Number> int Compare(Number a, Number b) { return a == b ? 0 : a > b ? 1 : -1; }
 
@@ -179,10 +180,10 @@ constexpr BuiltinRow TABLE[] = {
     {"date_year_span", PlainRoutine<Span<YEARS>>, 2},
     {"date_month_span", PlainRoutine<Span<MONTHS>>, 2},
     {"date_week_span", PlainRoutine<Span<WEEKS>>, 2},
-    {"date_day_span", PlainRoutine<Span<1.0>>, 2},
-    {"date_hour_span", PlainRoutine<Span<24.0>>, 2},
-    {"date_minute_span", PlainRoutine<Span<1440.0>>, 2},
-    {"date_second_span", PlainRoutine<Span<86400.0>>, 2},
+    {"date_day_span", PlainRoutine<Span<DAYS>>, 2},
+    {"date_hour_span", PlainRoutine<Span<HOURS>>, 2},
+    {"date_minute_span", PlainRoutine<Span<MINUTES>>, 2},
+    {"date_second_span", PlainRoutine<Span<SECONDS>>, 2},
 
     {"date_compare_datetime", PlainRoutine<Compare<double>>, 2},
     {"date_compare_date", PlainRoutine<Compare<int>>, 2},

@@ -35,7 +35,7 @@ void Timing_Sleep(int64_t microseconds, bool precise) {
     }
     const int64_t start = Timing_Time();
     const int64_t end = start + microseconds;
-    const int64_t coarse = (microseconds - int64_t{SleepMargin} * 1000) / 1000 * 1000;
+    const int64_t coarse = microseconds - int64_t{SleepMargin} * 1000;
     if (coarse > 0) Host_Sleep(coarse);
     // A clock that was set back while we slept (another game has started) ends the wait too.
     int64_t now;

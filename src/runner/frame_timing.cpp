@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/game_format.h"
 #include "core/game_speed.h"
@@ -25,6 +26,7 @@ constexpr int64_t SECOND = 1'000'000;
 
 int64_t Entered = 0;   // the last look at the clock before waiting
 int64_t WorkBegan = 0; // when the last wait was over
+int64_t Due = 0;       // when it should have been over; 0 when nobody waited
 int64_t CountingSince = 0;
 int FramesSoFar = 0;
 
@@ -93,12 +95,17 @@ void FrameTiming_WaitForFrame() {
 
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_ROOM_SPEED_SYNC);
     const int64_t left = LetScreenPace(rate) ? 0 : TimeLeft(rate);
-    if (left > 0) Timing_Sleep(Run_DeferredFree(left), true);
+    if (left == 0) return;
+    Due = now + left;
+    Timing_Sleep(Run_DeferredFree(left), true);
 }
 
 void FrameTiming_CountFrame() {
+    constexpr int64_t MOST_TO_CATCH_UP = 15000;
     const int64_t now = Timing_Time();
-    WorkBegan = now;
+    // A frame that woke a little late does not push back all those behind it.
+    const int64_t due = std::exchange(Due, 0);
+    WorkBegan = due <= now && now - due < MOST_TO_CATCH_UP ? due : now;
     CountingSince = std::min(CountingSince, now);
     if (now / SECOND > CountingSince / SECOND) {
         Run_FramesLastSecond = FramesSoFar;

@@ -8,14 +8,16 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/timing.h"
+#include "files/ini_file.h"
 #include "files/sandbox.h"
 #include "graphics/primitives.h"
 #include "graphics/window_services.h"
-#include "host/files.h"
 #include "runner/command_line.h"
+#include "runner/game_files.h"
 #include "script/error_report.h"
 #include "sprite/sprite_masks.h"
 #include "value/ref_array.h"
+#include "vm/interpreter.h"
 
 bool GameOptions_ShowCursor = true;
 bool GameOptions_AltEnterSwitches = true;
@@ -111,8 +113,23 @@ bool Option_Load(ByteReader chunk, const ByteReader& file) {
     return true;
 }
 
+// --- options.ini ------------------------------------------------------------------------------------------
+
 void Options_ReadIni(const std::string& path) {
     StartupConsole.Output("Checking if INIFile exists at %s\n", path.c_str());
-    if (!Host_GetFileInfo(path).exists) return;
-    DebugConsole.Output("options.ini is not read yet\n");
+    const std::vector<uint8_t> file = File_ReadWhole(path);
+    if (file.empty()) return;
+    StartupConsole.Output("INIFile %s Exists, loading....\n", path.c_str());
+    const IniFile ini = IniFile::FromText({reinterpret_cast<const char*>(file.data()), file.size()});
+    const auto number = [&ini](const char* section, const char* key, int fallback) {
+        const char* text = ini.ReadString(section, key, nullptr);
+        return text ? std::atoi(text) : fallback;
+    };
+    VM_TraceCalls = number("DEFAULT", "Trace", VM_TraceCalls) != 0;
+    if (!CommandLine.sleepMarginGiven)
+        SleepMargin = std::max(number("Windows", "SleepMargin", SleepMargin), 0);
+    if (number("DEFAULT", "Debug", 0) != 0) DebugConsole.Output("The debug overlay is not available yet\n");
+    for (const IniSection& section : ini.Sections())
+        if (IniFile::FindKey(section, "PreGraphicsInitFile"))
+            DebugConsole.Output("Libraries that start before the graphics are not available yet\n");
 }

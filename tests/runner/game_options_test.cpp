@@ -13,7 +13,9 @@
 #include "script/error_report.h"
 #include "sprite/sprite_masks.h"
 #include "support/packed_game.h"
+#include "support/played_game.h"
 #include "value/ref_array.h"
+#include "vm/interpreter.h"
 
 using packer::GameBuilder;
 
@@ -96,6 +98,21 @@ TEST_F(GameOptions, LanguagesBringTheirTexts) {
         damaged.bytes[chunk + count + 3] = 0x7F;
         EXPECT_THROW(Language_Load(damaged.Chunk("LANG"), damaged.File()), DamagedData);
     }
+}
+
+TEST_F(GameOptions, AFileBesideTheGameCounts) {
+    const std::string text = "[DEFAULT]\nTrace=1\nOrientLandscape=True\n[Windows]\nSleepMargin=-3\n";
+    const TemporaryFile ini({text.begin(), text.end()}, ".ini");
+    Options_ReadIni("/no/such/options.ini");
+    EXPECT_EQ(SleepMargin, 10);
+    Options_ReadIni(ini.path);
+    EXPECT_EQ(SleepMargin, 0);
+    EXPECT_TRUE(VM_TraceCalls);
+    VM_TraceCalls = false;
+    Runner_ParseCommandLine({"zorvane", "-sleepmargin", "5"});
+    Options_ReadIni(ini.path);
+    EXPECT_EQ(SleepMargin, 5);
+    VM_TraceCalls = false;
 }
 
 TEST_F(GameOptions, TheCommandLineWins) {

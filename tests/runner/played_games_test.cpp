@@ -182,3 +182,34 @@ TEST(PlayedGames, AnimationsWrapAndTellOfIt) {
     EXPECT_EQ(played.FrameNotes(), "AnimationEnd"); // 30 a second, at 60 frames a second
     EXPECT_EQ(instance->image_index, 0);
 }
+// The edges of rooms and views belong to both sides.
+TEST(PlayedGames, InstancesAreToldWhenTheyLeaveTheRoomOrAView) {
+    GameBuilder game;
+    game.objects = {{.name = "obj", .events = Noted({"OutsideRoom", "Boundary", "Other 40", "Other 50"})}};
+    game.sprites = {{.name = "spr", .frames = {packer::DrawPicture({"####", "####"})}}};
+    game.objects[0].sprite = "spr";
+    game.rooms = {{.name = "room",
+                   .width = 100,
+                   .height = 100,
+                   .layers = {{.name = "Instances", .instances = {{"obj", 40, 40}}}}}};
+    game.rooms[0].views = {{.x = 20, .y = 20, .width = 60, .height = 60}};
+    PlayedGame played(game);
+    CInstance* instance = Room_Current()->active.First();
+    const struct {
+        float x, y;
+        const char* notes;
+    } cases[] = {
+        {40, 40, ""},
+        {78, 40, "Other 50"},          // half out of the view
+        {90, 40, "Other 40"},          // out of it
+        {98, 40, "Boundary Other 40"}, // half out of the room
+        {200, 40, "OutsideRoom Boundary Other 40"},
+        {300, 40, "Boundary Other 40"}, // still outside
+        {40, 40, ""},
+        {40, -50, "OutsideRoom Boundary Other 40"},
+    };
+    for (const auto& c : cases) {
+        instance->SetPosition(c.x, c.y);
+        EXPECT_EQ(played.FrameNotes(), c.notes) << c.x << " " << c.y;
+    }
+}

@@ -49,27 +49,39 @@ class TemporaryFile {
     std::string path;
 };
 
-class PlayedGame {
+// From the start to the end of a game, with graphics on the recorder.
+class StartedGame {
   public:
-    explicit PlayedGame(packer::GameBuilder game) : file(Pack(std::move(game))) {
+    explicit StartedGame(const packer::GameBuilder& game) : file(game.Pack()) {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         Host_Start(0, nullptr, "test");
         auto device = std::make_unique<GpuRecorder>();
         device->recording = false;
         GR_UseDevice(std::move(device));
-        FrameLimiting = false;
         Runner_ParseCommandLine({"test", "-game", file.path});
         Runner_EarlyInit();
         if (!Runner_Init()) throw std::runtime_error("the game does not start");
     }
-    ~PlayedGame() {
+    ~StartedGame() {
         Run_EndGame();
         Runner_Shutdown();
         Runner_ResetGlobals();
-        FrameLimiting = true;
         GR_UseDevice(nullptr);
         Host_Stop();
     }
+    StartedGame(const StartedGame&) = delete;
+    StartedGame& operator=(const StartedGame&) = delete;
+
+  private:
+    TemporaryFile file;
+};
+
+class PlayedGame {
+  public:
+    explicit PlayedGame(packer::GameBuilder game) : started(WithNotes(std::move(game))) {
+        FrameLimiting = false;
+    }
+    ~PlayedGame() { FrameLimiting = true; }
 
     void Frames(int count, int64_t microseconds = 16'667) {
         for (; count > 0; --count) {
@@ -91,11 +103,11 @@ class PlayedGame {
     }
 
   private:
-    static std::vector<uint8_t> Pack(packer::GameBuilder game) {
+    static packer::GameBuilder WithNotes(packer::GameBuilder game) {
         game.globalCode.insert(game.globalCode.begin(), {"notes", "push.s \"\"\npop.v.s global.notes"});
-        return game.Pack();
+        return game;
     }
 
     HostFakeClock clock;
-    TemporaryFile file;
+    StartedGame started;
 };

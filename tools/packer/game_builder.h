@@ -306,7 +306,7 @@ struct Options {
     bool inclusiveBoxes = false;
     bool fileSandboxOff = false;
     bool copyOnWriteArrays = true;
-    uint32_t windowColour = 0xFFFFFF;
+    uint32_t windowColour = 0; // of the bars beside the picture
     std::vector<std::pair<std::string, std::string>> constants;
 };
 

@@ -1,23 +1,26 @@
-// From the start of the program to its first frame, with the share of each step of the start-up log, in
-// milliseconds. The game has 300 sprites, 100 objects and 20 rooms; graphics draw with OpenGL.
+// How quickly a game starts, and how evenly it runs.
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <map>
-#include <random>
 
 #include "core/consoles.h"
+#include "core/timing.h"
 #include "host/clock.h"
+#include "runner/main_window.h"
 #include "support/played_game.h"
 
 namespace {
 
+// 300 sprites, 100 objects and 20 rooms.
 packer::GameBuilder MakeGame() {
     packer::GameBuilder game;
-    std::mt19937 random(1);
     for (int i = 0; i < 300; ++i) {
         packer::Picture picture(64, 64);
-        for (uint32_t& pixel : picture.pixels)
-            pixel = 0xFF000000 | (random() & 0x0F0F0F);
+        for (uint32_t at = 0; at < picture.pixels.size(); ++at) // a shaded ball
+            picture.pixels[at] = (at % 64 - 32) * (at % 64 - 32) + (at / 64 - 32) * (at / 64 - 32) < 900
+                                     ? 0xFF000000 | (at / 256 * 0x040404 + i)
+                                     : 0;
         game.sprites.push_back({.name = "spr" + std::to_string(i), .frames = {picture}});
     }
     for (int i = 0; i < 100; ++i)
@@ -36,17 +39,21 @@ packer::GameBuilder MakeGame() {
 // Notes when each line of the start-up log comes.
 class StepClock final : public tagIConsole {
   public:
-    void OutputArguments(const char* format, va_list) override {
+    void OutputArguments(const char* format, va_list arguments) override {
+        char line[256];
+        std::vsnprintf(line, sizeof line, format, arguments);
         for (const char* step : STEPS)
-            if (std::string_view(format) == step) Begin(step);
+            if (std::string_view(line) == step) Begin(step);
     }
     void Begin(const std::string& next) {
         const int64_t now = Host_Microseconds();
-        if (!step.empty()) milliseconds[step] += static_cast<double>(now - began) / 1000;
+        const double taken = static_cast<double>(now - began) / 1000;
+        if (!step.empty())
+            milliseconds[step] = std::min(milliseconds.try_emplace(step, taken).first->second, taken);
         step = next.substr(0, next.find('\n'));
         began = now;
     }
-    std::map<std::string, double> milliseconds;
+    std::map<std::string, double> milliseconds; // of the quickest run
 
   private:
     static constexpr const char* STEPS[] = {"Get Resolution\n", "Create Window\n", "Init Graphics\n",
@@ -56,6 +63,8 @@ class StepClock final : public tagIConsole {
     int64_t began = 0;
 };
 
+// From the start of the program to the first frame, drawn with OpenGL, with the share of each step of the
+// start-up log in milliseconds.
 void StartToFirstFrame(benchmark::State& state) {
     setenv("SDL_VIDEODRIVER", "offscreen", 0);
     const TemporaryFile file(MakeGame().Pack());
@@ -80,9 +89,26 @@ void StartToFirstFrame(benchmark::State& state) {
         state.ResumeTiming();
     }
     StartupConsole.HandTo(nullptr);
-    for (const auto& [step, sum] : clock.milliseconds)
-        state.counters[step] = benchmark::Counter(sum, benchmark::Counter::kAvgIterations);
+    for (const auto& [step, taken] : clock.milliseconds)
+        state.counters[step] = taken;
 }
 BENCHMARK(StartToFirstFrame)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(10);
+
+// Ten seconds of 60 frames each. The processor's time is that of a game which has nothing to do.
+void PacedFrames(benchmark::State& state) {
+    packer::GameBuilder game;
+    game.rooms = {{.name = "room"}};
+    const StartedGame started(game);
+    Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
+    FrameLimiting = true;
+    for (auto _ : state) {
+        Run_Frame();
+        Runner_ProcessMessages();
+    }
+    state.counters["frames a second"] =
+        benchmark::Counter(double(state.iterations()), benchmark::Counter::kIsRate);
+    Timing_SetSchedulerResolution(0);
+}
+BENCHMARK(PacedFrames)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(600);
 
 } // namespace
