@@ -29,10 +29,9 @@ enum InstanceFlags : uint32_t {
     INSTANCE_VISIBLE = 0x10,
     INSTANCE_SOLID = 0x20,
     INSTANCE_PERSISTENT = 0x40,
-    INSTANCE_DESTROY_RAN = 0x80,   // the Destroy and Clean Up events
-    INSTANCE_CARRIED_OVER = 0x100, // came with the player into a new room, and needs no creation events
-    INSTANCE_PRECISE = 0x200,      // collides by its mask, not by its box; set with the bounding box
-    INSTANCE_ON_LAYER = 0x400,     // `layer` is the layer that it is on
+    INSTANCE_DESTROY_RAN = 0x80, // the Destroy and Clean Up events
+    INSTANCE_PRECISE = 0x200,    // collides by its mask, not by its box; set with the bounding box
+    INSTANCE_ON_LAYER = 0x400,   // `layer` is the layer that it is on
     INSTANCE_TIMELINE_RUNNING = 0x800,
     INSTANCE_TIMELINE_LOOP = 0x1000,
     INSTANCE_OUTSIDE_ROOM = 0x2000,
@@ -255,6 +254,7 @@ inline CInstance* Object_AsInstance(WZObjectBase* object) {
 // Built-in functions are told their caller as a CInstance, but structs can call them too: only what this
 // answers may be used as an instance.
 inline CInstance* Caller_AsInstance(CInstance* caller) { return Object_AsInstance(Caller_Object(caller)); }
+int32_t Instance_GetDepth(CInstance* caller); // where a caller draws: its own depth, or that of the drawing
 
 // --- all instances by id ---
 extern int32_t LastInstanceID; // ids grow and are never used again; those below 100000 name objects

@@ -1,10 +1,12 @@
 // The sprite of an instance, its frames and its skeleton.
 #include <cmath>
 
+#include "graphics/view.h"
 #include "object/instance.h"
 #include "object/upcalls.h"
 #include "sprite/sprites.h"
 #include "sprite/upcalls.h"
+#include "value/conversions.h"
 
 // --- the sprite --------------------------------------------------------------------------------------------
 
@@ -18,7 +20,8 @@ void CInstance::SetSpriteIndex(int32_t index) {
         if (sprite->type == SPRITE_SKELETON) skeleton = Skeleton_NewInstance(index);
     }
     if (std::trunc(image_index) >= static_cast<float>(sprite ? sprite->frameCount : 0)) {
-        if (sprite && sprite->sequence) Sequence_GetFirstFrameHead(sprite->sequence, sequencePosition);
+        if (sprite && sprite->sequence && Sequence_CountFrameKeys(*sprite->sequence) > 0)
+            sequencePosition = Sequence_GetFrameKey(*sprite->sequence, 0).start;
         image_index = 0;
     }
     MarkShapeChanged();
@@ -80,6 +83,11 @@ InstanceLook Instance_GetLook(const CInstance* caller) {
 float Instance_GetImageIndex(CInstance* caller) {
     CInstance* instance = Caller_AsInstance(caller);
     return instance ? instance->GetImageIndex() : 0;
+}
+
+int32_t Instance_GetDepth(CInstance* caller) {
+    const CInstance* instance = Caller_AsInstance(caller);
+    return Real_ToInt32(instance ? instance->depth : GR_Depth);
 }
 
 void Sprite_MarkInstancesDirty(int32_t sprite) {

@@ -38,8 +38,12 @@ void Room_AddToLayer(CInstance* instance, RoomLayer* layer);
 
 // --- sequence
 
-// Where the head stands when the first frame of the sprite's sequence begins. False without such a frame.
-bool Sequence_GetFirstFrameHead(const CSequence* sequence, float& head);
+// The keys by which a sprite's sequence shows its frames, in their order.
+struct SequenceFrameKey {
+    float start = 0, length = 0;
+};
+int Sequence_CountFrameKeys(const CSequence& sequence); // 0 when it tells nothing of frames
+SequenceFrameKey Sequence_GetFrameKey(const CSequence& sequence, int index);
 
 // --- rollback: sessions with other players
 

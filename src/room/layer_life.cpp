@@ -12,6 +12,7 @@
 #include "room/layer_scripts.h"
 #include "room/layers.h"
 #include "room/live_room.h"
+#include "room/sprite_sequences.h"
 #include "room/upcalls.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
@@ -261,9 +262,7 @@ void Layer_EndRoom(CRoom& room) {
 
 // --- each step ---------------------------------------------------------------------------------------------
 
-namespace {
-
-int32_t CountFrames(int32_t spriteIndex) {
+int32_t Layer_SpriteFrameCount(int32_t spriteIndex) {
     const CSprite* sprite = Sprite_Get(spriteIndex);
     if (!sprite) return 0;
     if (sprite->type != SPRITE_SKELETON) return sprite->frameCount;
@@ -274,28 +273,24 @@ int32_t CountFrames(int32_t spriteIndex) {
     return count;
 }
 
+namespace {
+
 void Animate(ElementAnimation& animation, int32_t sprite, double framesPerSecond) {
     constexpr int32_t PER_STEP = 1;
     const double rate = animation.speed_type == PER_STEP ? 1 : framesPerSecond;
     animation.image_index += static_cast<float>(animation.image_speed / rate);
-    const auto count = static_cast<float>(CountFrames(sprite));
+    const auto count = static_cast<float>(Layer_SpriteFrameCount(sprite));
     if (animation.image_index >= count)
         animation.image_index -= count;
     else if (animation.image_index < 0)
         animation.image_index += count;
 }
 
-void PlaySequence(LayerSpriteElement& element, const CSprite& sprite, double framesPerSecond) {
-    const double rate = sprite.playbackSpeedType == SPEED_PER_SECOND ? framesPerSecond : 1;
-    const SequenceHead before{element.sequenceHead, element.sequenceDir};
-    SequenceHead head = before;
-    head.position += static_cast<float>(sprite.playbackSpeed / rate * head.direction * element.image_speed);
-    Sequence_WrapHeadPosition(*sprite.sequence, head);
+void PlaySequence(LayerSpriteElement& element, const CSprite& sprite) {
+    SequenceHead head{element.sequenceHead, element.sequenceDir};
+    SpriteSequence_Play(sprite, element.image_speed, element.id, head, element.image_index);
     element.sequenceHead = head.position;
     element.sequenceDir = head.direction;
-    Sequence_GetSpriteFrame(*sprite.sequence, head.position, element.image_index);
-    Sequence_QueueSpriteMessages(*sprite.sequence, element.id, rate, sprite.playbackSpeed, before,
-                                 head.position);
 }
 
 void AnimateTiles(LayerTilemapElement& element, double framesPerSecond) {
@@ -313,7 +308,7 @@ void Update(LayerElement* element, double framesPerSecond) {
     } else if (auto* shown = Element_As<LayerSpriteElement>(element)) {
         const CSprite* sprite = Sprite_Get(shown->sprite_index);
         if (sprite && sprite->sequence)
-            PlaySequence(*shown, *sprite, framesPerSecond);
+            PlaySequence(*shown, *sprite);
         else
             Animate(*shown, shown->sprite_index, framesPerSecond);
     } else if (auto* tilemap = Element_As<LayerTilemapElement>(element)) {

@@ -240,5 +240,8 @@ void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance); // after 
 // With `merge`, a managed layer that comes to one of the same depth joins it and is gone.
 void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge);
 
+// After how many frames the animation of an element begins again; 0 without a sprite.
+int32_t Layer_SpriteFrameCount(int32_t spriteIndex);
+
 // All layers of a template, for the live room that has none yet.
 void Layer_CopyAll(CRoom& live, const CRoom& source);

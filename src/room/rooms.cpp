@@ -8,6 +8,7 @@
 #include "room/cameras.h"
 #include "room/gui_transform.h"
 #include "room/layer_scripts.h"
+#include "room/layers.h"
 #include "room/live_room.h"
 #include "room/tilemaps.h"
 #include "value/conversions.h"
@@ -24,6 +25,8 @@ void Room_Init() {
     InGuiPass = false;
     ViewPortScale = {};
     TileGlobalMask = TILE_DEFAULT_MASK;
+    LayerTargetRoom = -1;
+    LayerForcedDepth = {};
     Layer_EndScriptInstance();
 }
 

@@ -38,7 +38,8 @@ struct SequenceHead {
     float position = 0;
     float direction = 1;
 };
-void Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head); // by its playback mode
+// By its playback mode. True when the head was beyond an end.
+bool Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head);
 // The frame at the head, -1 for none. False for a sequence that tells nothing of frames.
 bool Sequence_GetSpriteFrame(const CSequence& sequence, float position, float& frame);
 void Sequence_QueueSpriteMessages(const CSequence& sequence, int element, double rate, float playbackSpeed,

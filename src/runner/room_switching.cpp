@@ -176,7 +176,6 @@ void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
     room.InsertByDepth(&held);
     held.MarkShapeChanged();
     ResetPhysics(room, held);
-    held.Set(INSTANCE_CARRIED_OVER);
     GCObjectContainer_Remove(carried.instance);
 }
 
@@ -190,7 +189,6 @@ void Unpack(CRoom& room, const CarriedInstance& carried) {
     ResetPhysics(room, instance);
     room.InsertByDepth(&instance);
     instance.AddToIdMap();
-    instance.Set(INSTANCE_CARRIED_OVER);
     if (instance.object) instance.object->InheritCollisionTracking();
     instance.Set(INSTANCE_IN_COLLISION_TREE, false);
     CollisionTree_Insert(&instance);

@@ -12,10 +12,12 @@
 #include "room/layers.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
+#include "room/sprite_sequences.h"
 #include "runner/frame_loop.h"
 #include "runner/main_window.h"
 #include "runner/time_sources.h"
 #include "sprite/sprites.h"
+#include "text/upcalls.h"
 
 // --- before the stages -------------------------------------------------------------------------------------
 
@@ -27,15 +29,6 @@ void TellOfNewWindowSize(CRoom& room) {
     PerformEventAll(EVENT_DRAW, DRAW_WINDOW_RESIZE);
     UpdateActiveLists();
     room.RemoveDeadInstances(false);
-}
-
-float StepsOfImage(const CInstance& instance) {
-    const CSprite* sprite = LayersEnabled ? Sprite_Get(instance.sprite_index) : nullptr;
-    if (!sprite) return instance.image_speed;
-    const float speed = sprite->playbackSpeedType == SPEED_PER_GAME_FRAME
-                            ? sprite->playbackSpeed
-                            : sprite->playbackSpeed / static_cast<float>(GameSpeed_GetFPS());
-    return speed * instance.image_speed;
 }
 
 bool TimelineRuns = false; // some instance had one when the step began
@@ -50,16 +43,45 @@ void BeginInstance(CInstance* instance) {
 
 } // namespace
 
-void Instance_AdvanceAnimation(CInstance* instance) {
-    instance->image_index = instance->GetImageIndex() + StepsOfImage(*instance);
-    const float count = instance->GetImageNumber();
-    if (instance->image_index >= count)
-        instance->image_index -= count;
-    else if (instance->image_index < 0)
-        instance->image_index += count;
+// --- animation ---------------------------------------------------------------------------------------------
+
+namespace {
+
+// These two answer whether the animation has come to its end.
+bool PlayFrames(CInstance& instance, const CSprite* sprite) {
+    float speed = instance.image_speed;
+    if (sprite) speed *= sprite->playbackSpeed;
+    if (sprite && sprite->playbackSpeedType == SPEED_PER_SECOND) speed /= float(GameSpeed_GetFPS());
+    instance.image_index = instance.GetImageIndex() + speed;
+    const float count = instance.GetImageNumber();
+    if (instance.image_index >= count)
+        instance.image_index -= count;
+    else if (instance.image_index < 0)
+        instance.image_index += count;
     else
-        return;
-    Instance_PerformEvent(instance, instance, EVENT_OTHER, OTHER_ANIMATION_END);
+        return false;
+    return true;
+}
+
+bool PlaySequence(CInstance& instance, const CSprite& sprite) {
+    SequenceHead head{instance.sequencePosition, instance.sequenceDirection};
+    SpriteSequence_Follow(sprite, instance.image_index, head);
+    instance.sequencePositionPrevious = head.position;
+    const LayerInstanceElement* element = Layer_FindInstanceElement(Room_Current(), instance.id);
+    const bool ended = SpriteSequence_Play(sprite, instance.image_speed, element ? element->id : -1, head,
+                                           instance.image_index);
+    instance.sequencePosition = head.position;
+    instance.sequenceDirection = head.direction;
+    return ended;
+}
+
+} // namespace
+
+void Instance_AdvanceAnimation(CInstance* instance) {
+    const CSprite* sprite = LayersEnabled ? Sprite_Get(instance->sprite_index) : nullptr; // has a speed, too
+    const bool ended =
+        sprite && sprite->sequence ? PlaySequence(*instance, *sprite) : PlayFrames(*instance, sprite);
+    if (ended) Instance_PerformEvent(instance, instance, EVENT_OTHER, OTHER_ANIMATION_END);
 }
 
 // --- stages ------------------------------------------------------------------------------------------------
@@ -124,6 +146,7 @@ constexpr void (*STAGES[])() = {
 void Run_Update() {
     CRoom* room = Room_Current();
     if (!room) return;
+    const OverlaySection section(0xFF0000FF, "Update");
     TellOfNewWindowSize(*room);
     TimelineRuns = false;
     for (CInstance* instance : room->active)

@@ -10,7 +10,8 @@ CSequence* Sequence_LoadForSprite(ByteReader, const ByteReader&, SequenceOrigin&
     return nullptr;
 }
 void Sequence_ReleaseFromSprite(CSequence*) {}
-bool Sequence_GetFirstFrameHead(const CSequence*, float&) { return false; }
+int Sequence_CountFrameKeys(const CSequence&) { return 0; }
+SequenceFrameKey Sequence_GetFrameKey(const CSequence&, int) { return {}; }
 
 // The layers of rooms can name sequences, but none of them can be played.
 bool Sequence_Exists(int) { return false; }
@@ -18,6 +19,6 @@ int SequenceInstance_CreateForElement(const LayerSequenceElement&) { return -1; 
 void SequenceInstance_PerformEvent(int, int, int) {}
 void SequenceInstance_Destroy(int) {}
 void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement&) {}
-void Sequence_WrapHeadPosition(const CSequence&, SequenceHead&) {}
+bool Sequence_WrapHeadPosition(const CSequence&, SequenceHead&) { return false; }
 bool Sequence_GetSpriteFrame(const CSequence&, float, float&) { return false; }
 void Sequence_QueueSpriteMessages(const CSequence&, int, double, float, const SequenceHead&, float) {}

@@ -76,12 +76,8 @@ struct SplitText {
     int64_t Height() const { return int64_t(separation) * int64_t(list.lines.size()); }
 };
 
-// Shows in the debug overlay what text costs.
-struct TextSection {
-    TextSection() { DebugOverlay_BeginSection(0xFFFF00, "Text"); }
-    ~TextSection() { DebugOverlay_EndSection(); }
-    TextSection(const TextSection&) = delete;
-    TextSection& operator=(const TextSection&) = delete;
+struct TextSection : OverlaySection {
+    TextSection() : OverlaySection(0xFFFF00, "Text") {}
 };
 
 // Calls `draw` with the place of every line. Lines are moved by whole pixels, so that letters stay sharp.

@@ -125,6 +125,7 @@ TEST_F(Rooms, RequestsForRooms) {
     CurrentRoomIndex = 1;
     EXPECT_EQ(ErrorOf([] { Room_GotoNext(); }), "Moving to next room after the last room.");
     EXPECT_EQ(RoomChangeRequest, ROOM_CHANGE_ABORT);
+    Room_GotoNext(); // a game that is ending has nowhere to go
 }
 
 TEST_F(Rooms, TemplatesAreCopiedWithTheirCameras) {

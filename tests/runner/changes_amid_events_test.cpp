@@ -1,13 +1,10 @@
 // Game code that upsets the world while a stage or a room change is under way.
-#include <gtest/gtest.h>
-
 #include "room/live_room.h"
 #include "room/room_changes.h"
+#include "runner/games_of_both_kinds.h"
 #include "support/played_game.h"
 
 using packer::GameBuilder;
-using packer::Instance;
-using packer::Room;
 
 namespace {
 
@@ -39,20 +36,8 @@ constexpr char UPSET[] = R"(
     )";
 constexpr char SET_ALARM[] = "push.i.e 1\nconv.i.v\npush.i.e 0\nconv.i.v\ncall.i alarm_set 2\npopz.v\n";
 
-class ChangesAmidEvents : public testing::TestWithParam<bool> {
-  protected:
-    bool Layers() const { return GetParam(); }
-    Room RoomWith(const char* name, std::vector<Instance> instances) const {
-        Room room{.name = name, .width = 100, .height = 100};
-        if (Layers())
-            room.layers = {{.name = "Instances", .instances = std::move(instances)}};
-        else
-            room.instances = std::move(instances);
-        return room;
-    }
-};
-INSTANTIATE_TEST_SUITE_P(Kinds, ChangesAmidEvents, testing::Bool(),
-                         [](const auto& info) { return info.param ? "WithLayers" : "WithoutLayers"; });
+class ChangesAmidEvents : public GamesOfBothKinds {};
+INSTANTIATE_TEST_SUITE_P(Kinds, ChangesAmidEvents, testing::Bool(), KindName);
 
 } // namespace
 
@@ -80,6 +65,37 @@ TEST_P(ChangesAmidEvents, ReachNobodyTwiceAndForgetNobody) {
         const bool isBehind = Layers() && event.find("Draw") != std::string::npos;
         EXPECT_EQ(played.FrameNotes(), isBehind ? "late changed changed" : "changed changed late") << event;
     }
+}
+
+// Events of the whole room, too, and they reach the new ones as well.
+TEST_P(ChangesAmidEvents, RoomEventsGoOn) {
+    for (const std::string event : {"GameStart", "RoomStart", "RoomEnd"}) {
+        GameBuilder game{.layers = Layers()};
+        game.objects = {{.name = "obj_upsetting", .events = {{event, UPSET}}},
+                        {.name = "obj_victim", .events = {{"Destroy", Note("d")}}},
+                        {.name = "obj_changed", .events = {{event, Note("changed")}, {"Create", Note("c")}}},
+                        {.name = "obj_late", .events = {{event, Note("late")}}}};
+        game.rooms = {RoomWith("room", {{"obj_upsetting"}, {"obj_victim"}, {"obj_victim"}}),
+                      RoomWith("room_next", {})};
+        PlayedGame played(game);
+        if (event == "RoomEnd") {
+            RoomChangeRequest = 1;
+            played.Frames(1);
+        }
+        EXPECT_EQ(played.TakeNotes(), "d c d c changed changed late") << event;
+    }
+}
+
+TEST_P(ChangesAmidEvents, TheDeadAreNotCreated) {
+    GameBuilder game{.layers = Layers()};
+    const char killAll[] = "push.i obj_victim\nconv.i.v\ncall.i instance_destroy 1\npopz.v\n";
+    game.objects = {{.name = "obj_killer", .events = {{"Create", killAll}}},
+                    {.name = "obj_victim", .events = {{"Create", Note("c")}, {"Destroy", Note("d")}}},
+                    {.name = "obj_last", .events = {{"Create", Note("last")}}}};
+    game.rooms = {RoomWith("room", {{"obj_victim"}, {"obj_killer"}, {"obj_victim"}, {"obj_last"}})};
+    PlayedGame played(game);
+    EXPECT_EQ(played.TakeNotes(), "c d d last");
+    EXPECT_EQ(Room_Current()->active.Count(), 2);
 }
 
 // Two lives of one instance of the design meet: the room goes on with the one that travelled.

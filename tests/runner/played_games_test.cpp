@@ -4,13 +4,13 @@
 #include "host/events.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
+#include "runner/games_of_both_kinds.h"
 #include "runner/main_window.h"
 #include "runner/program.h"
 #include "support/played_game.h"
 
 using packer::Event;
 using packer::GameBuilder;
-using packer::Instance;
 using packer::Object;
 using packer::Room;
 
@@ -40,20 +40,7 @@ std::string Set(const std::string& variable, int value) {
 
 const std::vector<std::string> LIFE = {"PreCreate", "Create", "RoomStart", "RoomEnd", "GameEnd", "CleanUp"};
 
-class GamesOfBothKinds : public testing::TestWithParam<bool> {
-  protected:
-    bool Layers() const { return GetParam(); }
-    Room RoomWith(const char* name, std::vector<Instance> instances) const {
-        Room room{.name = name, .width = 100, .height = 100};
-        if (Layers())
-            room.layers = {{.name = "Instances", .instances = std::move(instances)}};
-        else
-            room.instances = std::move(instances);
-        return room;
-    }
-};
-INSTANTIATE_TEST_SUITE_P(Kinds, GamesOfBothKinds, testing::Bool(),
-                         [](const auto& info) { return info.param ? "WithLayers" : "WithoutLayers"; });
+INSTANTIATE_TEST_SUITE_P(Kinds, GamesOfBothKinds, testing::Bool(), KindName);
 
 } // namespace
 
