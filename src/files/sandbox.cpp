@@ -5,6 +5,7 @@
 
 #include "core/consoles.h"
 #include "core/text_encodings.h"
+#include "files/disk_paths.h"
 #include "files/upcalls.h"
 #include "host/files.h"
 
@@ -37,6 +38,19 @@ std::string PathIn(const std::string& folder, std::string_view name) {
     if (path.size() > LONGEST_PATH) return {};
     if (!SandboxSwitchedOff && !Below(Host_RealPath(folder), Host_RealPath(path))) return {};
     return path;
+}
+
+// The folder of what the game has written, or an empty path. Before anything is written, it is made under its
+// exact name: another program may have one that differs in letter case only, and would be taken for ours.
+std::string FindSaveArea(SaveAccess access) {
+    const std::string saves = Runner_GetSaveDirectory();
+    if (saves.empty() || Host_HasFolder(saves)) return saves;
+    if (access == SaveAccess::LOOK) return {};
+    File_CreateParentDirectory(saves.substr(0, saves.size() - 1));
+    const HostResult made = Host_MakeFolder(saves);
+    if (made || Host_HasFolder(saves)) return saves;
+    DebugConsole.Output("Error! The folder '%s' cannot be made: %s\n", saves.c_str(), made.Text().c_str());
+    return {};
 }
 
 // The path under which a list gives access, or an empty one. Of a file this is the name that was granted: it
@@ -78,7 +92,7 @@ std::string LoadSave_ResolveReadPath(const char* name) {
 
 std::string LoadSave_ResolveSavePath(const char* name, SaveAccess access) {
     if (!name || !*name) return {};
-    const std::string game = Runner_GetProgramDirectory(), saves = Runner_GetSaveDirectory();
+    const std::string game = Runner_GetProgramDirectory(), saves = FindSaveArea(access);
     const std::string path = FullPath(game, name);
     // Either folder may lie in the other.
     std::optional<std::string_view> rest = Below(IsPlain(name) ? game : saves, path);

@@ -158,6 +158,11 @@ std::string Host_FullPath(std::string_view name) {
 
 std::string Host_ExistingPath(std::string_view name) { return ExistingPath(SystemPath(name)); }
 
+bool Host_HasFolder(std::string_view path) {
+    struct stat status;
+    return stat(SystemPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
 std::string Host_RealPath(std::string_view name) {
     constexpr int MOST_LINKS = 40;
     std::string real, rest = Host_FullPath(name);
@@ -251,7 +256,8 @@ HostResult HostFile::Open(std::string_view path, const char* mode) {
 HostResult HostFile::Read(void* data, size_t length, size_t& done) {
     done = 0;
     if (!stream) return {EBADF};
-    if (last == writing) // the C library wants a seek between the two
+    if (length == 0) return {}; // the data may be null then
+    if (last == writing)        // the C library wants a seek between the two
         std::fseek(stream, 0, SEEK_CUR);
     last = reading;
     errno = 0;
@@ -262,6 +268,7 @@ HostResult HostFile::Read(void* data, size_t length, size_t& done) {
 
 HostResult HostFile::Write(const void* data, size_t length) {
     if (!stream) return {EBADF};
+    if (length == 0) return {};
     if (last == reading) std::fseek(stream, 0, SEEK_CUR);
     last = writing;
     errno = 0;

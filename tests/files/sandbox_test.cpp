@@ -170,6 +170,14 @@ TEST_F(Sandbox, DestroysFoldersWithoutFollowingLinks) {
     EXPECT_EQ(Outside(), before);
 }
 
+TEST_F(Sandbox, LeavesAloneWhoeverDiffersInLetterCase) {
+    Put("home/SAGA/secret.txt", "of another program");
+    EXPECT_FALSE(LoadSave_SaveFileExists("secret.txt"));
+    CallBuiltin(File_Builtins(), "directory_destroy", ScopedValue("."));
+    EXPECT_TRUE(LoadSave_WriteFile("secret.txt", "mine", 4));
+    EXPECT_EQ(Get("home/SAGA/secret.txt") + Get("home/Saga/secret.txt"), "of another programmine");
+}
+
 TEST_F(Sandbox, OpensPlacesThatWereGranted) {
     const std::string chosen = root + "/outside/Report.txt", shared = root + "/outside/shared";
     EXPECT_EQ(ToWrite(chosen), "");

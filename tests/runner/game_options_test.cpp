@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/timing.h"
+#include "files/sandbox.h"
 #include "graphics/primitives.h"
 #include "graphics/window_services.h"
 #include "packer/data_writer.h"
@@ -41,6 +42,7 @@ TEST_F(GameOptions, AreTakenFromTheDataFile) {
         .freezeWhenInactive = true,
         .errorsEndGame = true,
         .inclusiveBoxes = true,
+        .fileSandboxOff = true,
         .copyOnWriteArrays = false,
         .windowColour = 0x102030,
         .constants = {
@@ -50,6 +52,7 @@ TEST_F(GameOptions, AreTakenFromTheDataFile) {
     ASSERT_TRUE(Option_Load(packed.Chunk("OPTN"), packed.File()));
     EXPECT_FALSE(GameOptions_ShowCursor || GameOptions_AltEnterSwitches || ArrayCopyOnWrite);
     EXPECT_TRUE(GameOptions_FreezeWhenInactive && GameOptions_AbortOnError && InclusiveBBoxCollision);
+    EXPECT_TRUE(SandboxSwitchedOff);
     EXPECT_EQ(Window_GetColour(), 0x102030);
     EXPECT_EQ(SleepMargin, 3);
     EXPECT_EQ(DefaultDrawColour, 0xFF0000FF);

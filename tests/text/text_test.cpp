@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "files/high_scores.h"
 #include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "text/builtin_tables.h"
@@ -195,6 +196,18 @@ TEST_F(DrawnText, TakesItsArgumentsInOrder) {
     EXPECT_EQ(CallBuiltin(table, "string_height_ext", text, separation, width).real, 34);
     EXPECT_EQ(CallBuiltin(table, "string_width", Real(1)).real, 0)
         << "a number, for which the font has no glyph";
+}
+
+TEST_F(DrawnText, ShowsTheBestScores) {
+    Highscore_Reset();
+    Highscore_Add("Ann", 1230);
+    CallBuiltin(Text_Builtins(), "draw_highscore", Real(10), Real(5), Real(210), Real(110));
+    const auto corners = TakeCorners();
+    ASSERT_EQ(corners.size(), std::strlen("Ann1230") + 9 * std::strlen("<nobody>0"));
+    const auto [x, y] = corners[6]; // the last digit of the first row
+    EXPECT_EQ(corners.back(), std::pair(x, y + 90)) << "scores end at the right, rows are 10 pixels high";
+    EXPECT_NEAR(x + CharWidth(), 210, 2);
+    Highscore_Reset();
 }
 
 // --- frames ------------------------------------------------------------------------------------------------
