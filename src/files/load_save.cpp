@@ -18,7 +18,8 @@ HostResult WriteTo(const std::string& path, const char* mode, const void* data, 
     return written ? closed : written;
 }
 
-// The old file stays whole until the new one is, so that neither a full disk nor a crash can take both.
+// The old file stays whole until the new one is, so that neither a full disk nor a crash of the game takes
+// both.
 HostResult Replace(const std::string& path, const void* data, size_t length) {
     if (path.empty()) return {ELOOP};
     if (Host_GetFileInfo(path).device) return WriteTo(path, "wb", data, length); // has nothing to lose
