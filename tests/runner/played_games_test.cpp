@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "host/events.h"
+#include "object/objects.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
@@ -122,6 +123,22 @@ TEST_P(GamesOfBothKinds, StopTheStepWhenAnotherRoomIsWanted) {
     EXPECT_EQ(played.FrameNotes(), "last.Step");
 }
 
+TEST_P(GamesOfBothKinds, DrawTheGreatestDepthFirst) {
+    GameBuilder game{.layers = Layers()};
+    game.objects = {{.name = "obj_a", .depth = 10, .events = Noted({"Draw"}, "a.")},
+                    {.name = "obj_b", .depth = 0, .events = Noted({"Draw"}, "b.")},
+                    {.name = "obj_c", .depth = 0, .events = Noted({"Draw"}, "c.")}};
+    game.rooms = {RoomWith("room", {{"obj_a"}, {"obj_b"}, {"obj_c"}})};
+    PlayedGame played(game);
+    CInstance* a = Object_Get(0)->instances.First();
+    CInstance* b = Object_Get(1)->instances.First();
+    a->SetDepth(10);
+    EXPECT_THAT(played.FrameNotes(), testing::StartsWith("a.Draw "));
+    a->SetDepth(-5);
+    b->SetDepth(-7);
+    EXPECT_EQ(played.FrameNotes(), "c.Draw a.Draw b.Draw");
+}
+
 // A restart is an end and a start in one process: nothing of the first run may be left.
 TEST_P(GamesOfBothKinds, StartAgainFromTheFirstRoom) {
     GameBuilder game{.layers = Layers()};
@@ -149,6 +166,20 @@ TEST(PlayedGames, EndWithTheirLastCodeAndTheirExitCode) {
     EXPECT_EQ(played.FrameNotes(), "last");
     EXPECT_FALSE(GameRunning);
     EXPECT_EQ(ExitCode, 3);
+}
+
+// The picture follows once the player has let go of the window.
+TEST(PlayedGames, InstancesAreToldOfANewWindowSize) {
+    GameBuilder game;
+    game.objects = {{.name = "obj", .events = Noted({"WindowResize", "Step"})}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    PlayedGame played(game);
+    Host_SetWindowSize(GameDisplay.window, {500, 300});
+    Runner_ProcessMessages();
+    EXPECT_EQ(played.FrameNotes(), "WindowResize Step");
+    EXPECT_EQ(played.FrameNotes(), "Step");
+    played.Frames(10);
+    EXPECT_EQ(GameDisplay.windowSize, (HostSize{500, 300}));
 }
 
 TEST(PlayedGames, AnimationsWrapAndTellOfIt) {

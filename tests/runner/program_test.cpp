@@ -25,16 +25,21 @@ struct Outcome {
     std::string output;
 };
 
-Outcome RunProgram(std::vector<std::string> words) {
+int StartProgram(std::vector<std::string> words) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     words.insert(words.begin(), "zorvane");
     std::vector<char*> arguments;
     for (std::string& word : words)
         arguments.push_back(word.data());
-    testing::internal::CaptureStdout();
     Host_Start(static_cast<int>(arguments.size()), arguments.data(), "test");
     const int exitCode = Runner_Main();
     Host_Stop();
+    return exitCode;
+}
+
+Outcome RunProgram(const std::vector<std::string>& words) {
+    testing::internal::CaptureStdout();
+    const int exitCode = StartProgram(words);
     return {exitCode, testing::internal::GetCapturedStdout()};
 }
 
@@ -100,6 +105,22 @@ TEST_F(WholeProgram, PlaysOneGameAfterTheOther) {
         EXPECT_LT(firstEnd, secondEnd);
         EXPECT_NE(secondEnd, std::string::npos);
     }
+}
+
+TEST_F(WholeProgram, AGameThatFailsHasSaidEverythingBefore) {
+    GameBuilder game;
+    game.objects = {
+        {.name = "obj",
+         .events = {{"Step", "push.s \"last words\"\nconv.s.v\ncall.i show_debug_message 1\npopz.v\n"
+                             "push.s \"broken\"\nconv.s.v\ncall.i @@throw@@ 1\npopz.v"}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    const TemporaryFile file(game.Pack());
+    const auto play = [&] {
+        dup2(2, 1); // where the test looks
+        std::exit(StartProgram({"-game", file.path}) + 100);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1),
+                AllOf(HasSubstr("last words\n"), HasSubstr("Step Event"), HasSubstr("broken")));
 }
 
 TEST_F(WholeProgram, HeadlessRunsPlayNoFrame) {
