@@ -39,7 +39,8 @@ class WaitHistory {
 };
 WaitHistory waitHistory;
 
-HostPoint monitor = {-1, -1}; // where the screen begins that the window was last on
+constexpr HostPoint UNKNOWN = {-1, -1};
+HostPoint monitor = UNKNOWN; // where the screen begins that the window was last on
 
 void FallBackToSleeping(const char* message) {
     OutputConsole.Output("%s", message);
@@ -145,11 +146,12 @@ void MeasureRefreshRate() {
     std::vector<HostOutput> outputs = Host_Outputs();
     const HostOutput* output = FindOutput(outputs);
     if (!output) return;
-    if (monitor != HostPoint{output->left, output->top}) {
-        monitor = {output->left, output->top};
+    const HostPoint found = {output->left, output->top};
+    if (monitor != found && monitor != UNKNOWN) {
         GamePacing.sleepFallback = false;
         waitHistory.Clear();
     }
+    monitor = found;
     float rate = output->refreshRate, known = GamePacing.refreshRate;
     if (rate > 0 && (known <= 0 || std::max(rate, known) / std::min(rate, known) > 1.01f))
         GamePacing.refreshRate = rate;

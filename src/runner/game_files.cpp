@@ -100,7 +100,7 @@ std::string Runner_GetExePath() { return Host_ProgramPath(); }
 std::string Runner_GetProgramDirectory() { return FolderOf(Run_GameFilePath); }
 
 std::string Runner_GetSaveDirectory() {
-    if (Header.projectName.empty()) return "";
+    if (Header.projectName.empty() || !Header_CanNameFolder()) return "";
     const bool roaming = Header.infoFlags & HEADER_ROAMING_SAVE_AREA;
     return Host_UserDataFolder(roaming ? HostDataFolder::roaming : HostDataFolder::local) + "/" +
            Header.projectName + "/";

@@ -91,6 +91,11 @@ void Header_Read(ByteReader chunk, const ByteReader& file) {
     Header.fromStore = CommandLine.store || (Header.infoFlags & HEADER_STORE);
 }
 
+bool Header_CanNameFolder() {
+    const std::string& name = Header.projectName;
+    return name != "." && name != ".." && name.find_first_of("/\\") == std::string::npos;
+}
+
 GameWindowHeader Runner_GetWindowHeader() {
     GameWindowHeader window;
     if (Header.windowWidth > 0 && Header.windowHeight > 0) {

@@ -65,10 +65,9 @@ bool Fail(const std::string& message) {
 
 bool ReadCode() {
     if (!Code_Load(GameFile.data(), GameFile.size())) return Fail(GameDataFault);
-    // The name becomes a folder in the player's home.
-    const std::string& name = Header.projectName;
-    if (name == "." || name == ".." || name.find_first_of("/\\") != std::string::npos)
-        return Fail("The game cannot start: its name, \"" + name + "\", cannot be the name of a folder");
+    if (!Header_CanNameFolder())
+        return Fail("The game cannot start: its name, \"" + Header.projectName +
+                    "\", cannot be the name of a folder");
     DebugInformation_Load(Run_GameFilePath);
     return true;
 }
