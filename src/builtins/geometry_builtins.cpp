@@ -5,7 +5,6 @@
 #include <span>
 
 #include "builtins/builtin_tables.h"
-#include "builtins/geometry.h"
 #include "builtins/plain_routine.h"
 
 namespace {
@@ -57,7 +56,7 @@ Overlap RectangleInRectangle(float x1, float y1, float x2, float y2, float other
 struct Range {
     float low, high;
 };
-Range Geom_ProjectPoints(std::span<const Point> points, Point axis) {
+Range ProjectPoints(std::span<const Point> points, Point axis) {
     Range range{INFINITY, -INFINITY};
     for (const Point point : points) {
         const float place = Dot(point, axis);
@@ -68,8 +67,22 @@ Range Geom_ProjectPoints(std::span<const Point> points, Point axis) {
 
 // Convex shapes miss each other when, seen along one of their edges, there is a gap between them.
 bool HasGap(std::span<const Point> triangle, std::span<const Point> rectangle, Point axis) {
-    const Range a = Geom_ProjectPoints(triangle, axis), b = Geom_ProjectPoints(rectangle, axis);
+    const Range a = ProjectPoints(triangle, axis), b = ProjectPoints(rectangle, axis);
     return a.low >= b.high || b.low >= a.high;
+}
+
+// By the weights that the second and the third corner have in the point. The edge between these two is not
+// part of the triangle, the others are.
+bool PointInTriangle(float x, float y, float x1, float y1, float x2, float y2, float x3, float y3) {
+    const Point second = Point{x2, y2} - Point{x1, y1}, third = Point{x3, y3} - Point{x1, y1};
+    const Point way = Point{x, y} - Point{x1, y1};
+    const float secondSquared = Dot(second, second), thirdSquared = Dot(third, third),
+                mixed = Dot(second, third);
+    const float secondWay = Dot(second, way), thirdWay = Dot(third, way);
+    const float scale = 1 / (secondSquared * thirdSquared - mixed * mixed);
+    const float thirdWeight = (secondSquared * thirdWay - mixed * secondWay) * scale;
+    const float secondWeight = (thirdSquared * secondWay - mixed * thirdWay) * scale;
+    return thirdWeight >= 0 && secondWeight >= 0 && thirdWeight + secondWeight < 1;
 }
 
 Overlap RectangleInTriangle(float x1, float y1, float x2, float y2, float triangleX1, float triangleY1,
@@ -77,8 +90,8 @@ Overlap RectangleInTriangle(float x1, float y1, float x2, float y2, float triang
     const Point rectangle[] = {{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}};
     const Point triangle[] = {{triangleX1, triangleY1}, {triangleX2, triangleY2}, {triangleX3, triangleY3}};
     const auto inside = std::count_if(std::begin(rectangle), std::end(rectangle), [&](Point corner) {
-        return Geom_PointInTriangle(corner.x, corner.y, triangleX1, triangleY1, triangleX2, triangleY2,
-                                    triangleX3, triangleY3);
+        return PointInTriangle(corner.x, corner.y, triangleX1, triangleY1, triangleX2, triangleY2, triangleX3,
+                               triangleY3);
     });
     if (inside > 0) return inside == 4 ? INSIDE : PARTLY;
     if (HasGap(triangle, rectangle, {0, 1}) || HasGap(triangle, rectangle, {1, 0})) return OUTSIDE;
@@ -92,25 +105,12 @@ Overlap RectangleInTriangle(float x1, float y1, float x2, float y2, float triang
 constexpr BuiltinRow TABLE[] = {
     {"point_in_circle", PlainRoutine<PointInCircle>, 5},
     {"point_in_rectangle", PlainRoutine<PointInRectangle>, 6},
-    {"point_in_triangle", PlainRoutine<Geom_PointInTriangle>, 8},
+    {"point_in_triangle", PlainRoutine<PointInTriangle>, 8},
     {"rectangle_in_circle", PlainRoutine<RectangleInCircle>, 7},
     {"rectangle_in_rectangle", PlainRoutine<RectangleInRectangle>, 8},
     {"rectangle_in_triangle", PlainRoutine<RectangleInTriangle>, 10},
 };
 
 } // namespace
-
-// By the weights that the second and the third corner have in the point.
-bool Geom_PointInTriangle(float x, float y, float x1, float y1, float x2, float y2, float x3, float y3) {
-    const Point second = Point{x2, y2} - Point{x1, y1}, third = Point{x3, y3} - Point{x1, y1};
-    const Point way = Point{x, y} - Point{x1, y1};
-    const float secondSquared = Dot(second, second), thirdSquared = Dot(third, third),
-                mixed = Dot(second, third);
-    const float secondWay = Dot(second, way), thirdWay = Dot(third, way);
-    const float scale = 1 / (secondSquared * thirdSquared - mixed * mixed);
-    const float thirdWeight = (secondSquared * thirdWay - mixed * secondWay) * scale;
-    const float secondWeight = (thirdSquared * secondWay - mixed * thirdWay) * scale;
-    return thirdWeight >= 0 && secondWeight >= 0 && thirdWeight + secondWeight < 1;
-}
 
 BuiltinTable Geometry_Builtins() { return TABLE; }

@@ -204,7 +204,8 @@ CGrid* MPGrid_Get(int32_t index) {
 void MPGrid_Destroy(int32_t index) {
     if (MPGrid_Get(index)) Grids[index].reset();
 }
-int32_t MPGrid_CountUsed() {
+int32_t MPGrid_CountUsed(int32_t& tableSize) {
+    tableSize = static_cast<int32_t>(Grids.size());
     return static_cast<int32_t>(
         std::ranges::count_if(Grids, [](const auto& grid) { return grid != nullptr; }));
 }

@@ -68,5 +68,5 @@ class CGrid {
 int32_t MPGrid_Add(std::unique_ptr<CGrid> grid); // answers its number
 void MPGrid_Destroy(int32_t index);
 CGrid* MPGrid_Get(int32_t index); // null when there is none
-int32_t MPGrid_CountUsed();
+int32_t MPGrid_CountUsed(int32_t& tableSize);
 void MPGrid_FreeAll();

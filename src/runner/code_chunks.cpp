@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/consoles.h"
 #include "host/process.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
@@ -63,6 +64,7 @@ void CodeImage::WriteWord(const ByteReader& file, size_t offset, uint32_t word) 
 // --- texts -------------------------------------------------------------------------------------------------
 
 bool Strings_Load(ByteReader chunk, const ByteReader& file) {
+    StartupConsole.Output("ID_STRG\n");
     GameCode.strings.assign(chunk.ReadCount(4), nullptr);
     for (const char*& text : GameCode.strings)
         if (const uint32_t offset = chunk.ReadUInt32())
@@ -96,6 +98,7 @@ CodeEntryRecord ReadEntry(ByteReader record, const ByteReader& file) {
 } // namespace
 
 bool CodeEntries_Load(ByteReader chunk, const ByteReader& file) {
+    StartupConsole.Output("Code_Load()\n");
     GameCode.entries.clear();
     GameCode.hasBytecode = !Game_IsCompiled();
     if (!GameCode.hasBytecode) return true;
@@ -178,6 +181,7 @@ void ReadVariable(ByteReader& chunk, const ByteReader& file, const char* name, i
 } // namespace
 
 bool VARI_Load(ByteReader chunk, const ByteReader& file) {
+    StartupConsole.Output("VARI_Load()\n");
     Code_Variable_Init();
     if (chunk.Remaining() < SMALLEST_VARIABLE_CHUNK) return true;
     if (IsOldFormat()) {

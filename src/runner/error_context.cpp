@@ -8,7 +8,18 @@
 #include "runner/main_window.h"
 #include "script/upcalls.h"
 
-RunningEvent Run_DescribeEvent() {
+namespace {
+
+// Some code runs outside of events, as the code that a room gives one of its instances does. Then the
+// instance tells which object it is about.
+int ObjectOfRunningCode(WZObjectBase* self) {
+    const CInstance* instance = Object_Get(EventObject) ? nullptr : Object_AsInstance(self);
+    return instance ? instance->object_index : EventObject;
+}
+
+} // namespace
+
+RunningEvent Run_DescribeEvent(WZObjectBase* self) {
     constexpr int ROOM_CODE = -2;
     RunningEvent event{.type = EventTypeCurrent, .number = EventNumber};
     if (event.type == ROOM_CODE)
@@ -16,7 +27,7 @@ RunningEvent Run_DescribeEvent() {
     else if (event.type == EVENT_TIMELINE)
         event.subject = TimeLine_GetName(EventObject);
     else
-        event.subject = Object_GetName(EventObject);
+        event.subject = Object_GetName(ObjectOfRunningCode(self));
     return event;
 }
 

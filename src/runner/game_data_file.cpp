@@ -52,10 +52,6 @@ bool Header_Load(ByteReader, const ByteReader&) {
     LastTileID = Header.nextTileId;
     return true;
 }
-bool Header_LoadOldest(ByteReader, const ByteReader&) {
-    Header.formatLevel = 700;
-    return true;
-}
 
 bool Skip(ByteReader, const ByteReader&) { return true; }
 
@@ -76,8 +72,8 @@ struct ChunkKind {
 // Whoever builds the reader of a kind puts it into the row.
 constexpr ChunkKind CHUNK_KINDS[] = {
     {"GEN8", Header_Enter, Header_Load, ""},
-    {"GEN7", Header_Enter, Header_LoadOldest, ""},
-    {"GENL", Header_Enter, Header_LoadOldest, ""},
+    {"GEN7", Header_Enter, Header_Load, ""},
+    {"GENL", Header_Enter, Header_Load, ""},
     {"STRG", Strings_Load, Skip, ""},
     {"CODE", CodeEntries_Load, Instructions_Load, ""},
     {"VARI", VARI_Load, Skip, ""},

@@ -19,7 +19,6 @@ enum HeaderFlags : uint32_t {
 
 struct GameHeader {
     int bytecodeVersion = 0;
-    int formatLevel = 800; // 700 for the oldest games
     std::string configuration = "Default";
     std::string projectName; // the folder of the save area
     std::string displayName = "Made with Zorvane";

@@ -4,6 +4,8 @@
 #include "data/ds_lists.h"
 #include "data/ds_maps.h"
 #include "graphics/surfaces.h"
+#include "motion/paths.h"
+#include "motion/planning_grids.h"
 #include "object/instance.h"
 #include "object/timelines.h"
 #include "room/rooms.h"
@@ -30,11 +32,11 @@ constexpr Kind KINDS[] = {
     {"DS Grids", "grid", None},
     {"DS Priority", "priority", None},
     {"DS Stacks", "stack", None},
-    {"MP Grids", "mpGrid", None},
+    {"MP Grids", "mpGrid", MPGrid_CountUsed},
     {"Instances", nullptr, [](int&) { return CurrentInstances ? CurrentInstances->active.Count() : -1; }},
     {"Sprites", nullptr, [](int&) { return Sprite_Count(); }},
     {"Surfaces", nullptr, [](int&) { return Surface_LiveCount(); }},
-    {"Paths", nullptr, None},
+    {"Paths", nullptr, [](int&) { return Path_CountUsed(); }},
     {"Buffers", "buffer", Buffer_CountLive},
     {"Fonts", nullptr, [](int&) { return Font_Count(); }},
     {"Rooms", nullptr, [](int&) { return Room_CountValid(); }},

@@ -25,6 +25,7 @@
 #include "runner/variable_tables.h"
 #include "script/errors.h"
 #include "script/scripts.h"
+#include "script/variables.h"
 #include "value/collector.h"
 
 // --- without a game ----------------------------------------------------------------------------------------
@@ -136,6 +137,7 @@ constexpr StartStep START_STEPS[] = {
     {"Splash!\n", ShowSplash},
     {"Start Frame\n", Start_Frame},
     {"Do The Work\n", LoadGameData},
+    {"", Run<Temp_ArrayInit>},
     {"PrepareGame()\n", PrepareGame},
     {"Run_Start\n", Run<Run_Start>},
 };

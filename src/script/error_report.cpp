@@ -82,8 +82,8 @@ void Error_ReportFatal(const char* message) {
     const std::string text = message ? message : "";
     RunningCode running;
     const bool interpreted = VM_DescribeRunningCode(running);
-    const RunningEvent event = Run_DescribeEvent();
-    int action = event.action + 1;
+    const RunningEvent event = Run_DescribeEvent(running.self);
+    int action = 1; // an event is one action
     if (running.script.starts_with("zvl_Object")) action = TrailingNumber(running.script);
 
     const ErrorPlace place = interpreted ? PlaceOfInterpretedCode(running) : PlaceOfCompiledCode();

@@ -42,9 +42,5 @@ struct GameCodeTables {
 
 extern GameCodeTables GameCode;
 
-// The text of that number, or null.
-inline const char* Game_String(uint32_t number) {
-    return number < GameCode.strings.size() ? GameCode.strings[number] : nullptr;
-}
 // The line table of a code entry, empty when the debug information has none.
 std::span<const int32_t> Code_GetDebugLineTable(int codeIndex);

@@ -35,7 +35,6 @@ struct RunningCode {
     int line = -1;
     std::string lineText;
     WZObjectBase* self = nullptr;
-    WZObjectBase* other = nullptr;
 };
 // False when no interpreted code runs.
 bool VM_DescribeRunningCode(RunningCode& out);
@@ -105,11 +104,11 @@ void Debug_WaitForConnection();
 struct RunningEvent {
     int type = 0; // an event type; -2 room creation code, -1 shader compilation, 100000 a timeline moment
     int number = 0;
-    int action = 0;
     std::string subject; // the name of the object, room, shader or timeline
     bool fragmentShader = false;
 };
-RunningEvent Run_DescribeEvent();
-bool Run_IsEnding(); // a request to end the game is pending
+// `self` is whose code runs, null when that is not known.
+RunningEvent Run_DescribeEvent(WZObjectBase* self);
+bool Run_IsEnding();   // a request to end the game is pending
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();

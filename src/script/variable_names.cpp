@@ -74,8 +74,6 @@ const char* Code_Variable_GetName(int id) {
     return position < names.size() ? names[position].c_str() : "<unknown variable>";
 }
 
-int Code_Variable_Count() { return static_cast<int>(Names().names.size()); }
-
 int Variable_LengthId() {
     int& id = Names().lengthId;
     if (id < 0) id = Code_Variable_FindAlloc("length");

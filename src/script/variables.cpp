@@ -22,6 +22,7 @@ uint8_t GlobalVariableMarks[GLOBAL_MARK_COUNT];
 
 namespace {
 
+constexpr int OBJECT_INDEX_LIMIT = 100000; // from here on, a target is the id of an instance
 constexpr char NO_INSTANCE[] = "Unable to find any instance for object index '%d' name '%s'";
 
 bool IsSet(const RValue* cell) { return cell && RValue_GetKind(*cell) != VALUE_UNSET; }
@@ -156,7 +157,7 @@ bool Variable_GetValueByTarget(int target, int id, int arrayIndex, RValue& out, 
 bool Variable_SetByTarget(int target, int id, int arrayIndex, const RValue& value) {
     std::vector<WZObjectBase*> instances;
     if (!Instance_CollectLive(target, instances)) {
-        if (target >= 0 && target < FIRST_NAMED_VARIABLE)
+        if (target >= 0 && target < OBJECT_INDEX_LIMIT)
             Error_Raise(NO_INSTANCE, target, Object_Get(target) ? Object_GetName(target) : "(null)");
         else
             Error_Raise("Unable to find any instance for object index '%d'", target);

@@ -48,7 +48,6 @@ inline int Code_Variable_Find(const char* name) { return Code_Variable_Lookup(na
 void Code_Variable_AddName(const char* name, int id);
 int Code_Variable_FindByKind(const char* name, int scopeKind); // for the debugger
 const char* Code_Variable_GetName(int id);                     // "<unknown variable>" when no table has it
-int Code_Variable_Count();                                     // how many named variables there are
 int Variable_LengthId(); // of "length", which every call of a method reads
 
 // --- one object ---

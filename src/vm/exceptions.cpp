@@ -68,7 +68,6 @@ bool VM_DescribeRunningCode(RunningCode& out) {
     const int fault = VM_CurrentFrame->faultPosition;
     out.code = record.entry;
     out.self = record.self;
-    out.other = record.other;
     if (!record.entry) return true;
     out.name = record.entry->Name();
     const int position = fault >= 0 ? fault : record.function->OriginOf(record.step).position;

@@ -5,6 +5,7 @@
 #include "library_calls.h"
 #include "script/error_report.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 namespace {
@@ -59,5 +60,8 @@ TEST_F(Debugging, EventsReportWhatTheGameUses) {
            {"variable_struct_names_count", {counts}, "16"},
            {"variable_struct_names_count", {Call("debug_event", {"anything"})}, "0"}});
     Call("ds_list_destroy", {list});
-    EXPECT_THAT(Printed("debug_event", "ResourceCounts"), HasSubstr("Sprites: 0\n"));
+    const Value path = Call("path_add");
+    EXPECT_THAT(Printed("debug_event", "ResourceCounts"),
+                AllOf(HasSubstr("Sprites: 0\n"), HasSubstr("Paths: 1\n")));
+    Call("path_delete", {path});
 }

@@ -109,7 +109,8 @@ TEST_F(Grids, ThatCannotBeHaveNoCells) {
         EXPECT_EQ(Do("mp_grid_path", {grid, double(path), 0, 0, 0, 0, 1}), 0);
     }
     Do("mp_grid_destroy", {1});
-    EXPECT_EQ(MPGrid_CountUsed(), 3);
+    int32_t places;
+    EXPECT_EQ(MPGrid_CountUsed(places), 3);
     EXPECT_EQ(Draw({"."}), 1);
     Do("mp_grid_destroy", {77});
     EXPECT_THAT(ErrorOf([&] {

@@ -92,7 +92,7 @@ TEST_F(Errors, ThrownValuesWithoutAHandlerBecomeErrors) {
     EXPECT_EQ(ErrorOf([] { Exception_RethrowIntoVM(RValue::Real(5)); }),
               "Unable to find a handler for exception 5\n");
     // It has no text of its own: the code that threw it goes on.
-    EXPECT_EQ(ErrorOf([] { Exception_ThrowReferenceError("lost"); }), "");
+    EXPECT_EQ(ErrorOf([] { Exception_ThrowReferenceError("lost"); }), "no error");
 }
 
 TEST_F(Errors, UncaughtOnesEndTheProcess) {

@@ -11,11 +11,11 @@
 #include "core/memory_manager.h"
 #include "packer/data_writer.h"
 #include "script/builtin_functions.h"
-#include "script/errors.h"
 #include "script/game_code.h"
 #include "script/link_record.h"
 #include "script/scripts.h"
 #include "script/variables.h"
+#include "support/runtime_error.h"
 #include "value/collector.h"
 #include "value/scoped_value.h"
 
@@ -74,16 +74,6 @@ class ScriptWorld : public testing::Test {
     }
 
     static std::string TextOf(const RValue& value) { return RValue_GetText(value); }
-
-    // The message of the runtime error that `run` ends in, or "" when it ends well.
-    template<class Run> static std::string ErrorOf(Run run) {
-        try {
-            run();
-        } catch (const WZZVLException& error) {
-            return error.what();
-        }
-        return "";
-    }
 
   private:
     std::vector<LinkedEvent> functions;

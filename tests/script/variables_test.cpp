@@ -39,7 +39,7 @@ TEST_F(Variables, NamesKeepTheirIds) {
     EXPECT_STREQ(Code_Variable_GetName(id), "speedy");
     EXPECT_EQ(Code_Variable_Lookup("missing"), -1);
     EXPECT_EQ(Code_Variable_Find("missing"), -1);
-    EXPECT_STREQ(Code_Variable_GetName(FIRST_NAMED_VARIABLE + Code_Variable_Count()), "<unknown variable>");
+    EXPECT_STREQ(Code_Variable_GetName(FIRST_NAMED_VARIABLE + 999), "<unknown variable>");
     // The link record of a compiled game brings ids of its own.
     Code_Variable_AddName("linked", FIRST_NAMED_VARIABLE + 500);
     EXPECT_EQ(Code_Variable_Lookup("linked"), FIRST_NAMED_VARIABLE + 500);

@@ -4,25 +4,14 @@
 #include <limits>
 #include <string>
 
-#include "script/errors.h"
+#include "support/runtime_error.h"
 
 namespace {
 
 constexpr double INFINITE = std::numeric_limits<double>::infinity();
 constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
 
-class Properties : public ObjectWorld {
-  protected:
-    // The message of the runtime error that `run` ends in, or "" when it ends well.
-    template<class Run> static std::string ErrorOf(Run run) {
-        try {
-            run();
-        } catch (const WZZVLException& error) {
-            return error.what();
-        }
-        return "";
-    }
-};
+class Properties : public ObjectWorld {};
 
 // --- functions of game code, as the structs of these tests have them ---
 

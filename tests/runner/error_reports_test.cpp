@@ -1,0 +1,47 @@
+// What error reports say about the place where game code fails.
+#include <gmock/gmock.h>
+
+#include "support/played_game.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+// Reads a variable that nobody has set, and notes the report.
+constexpr char FAIL[] = R"(
+        push.i.e -1
+        conv.i.v
+        push.i position caught
+        conv.i.v
+        call.i @@try_hook@@ 2
+        popz.v
+        push.v self.missing
+        exit.i
+    caught:
+        push.v value.longMessage
+        push.v global.notes
+        add.v.v
+        pop.v.v global.notes
+        call.i @@finish_catch@@ 0
+        popz.v)";
+
+} // namespace
+
+TEST(ErrorReports, NameWhatWasGoingOn) {
+    packer::GameBuilder game;
+    game.objects = {{.name = "obj_parent", .events = {{"Step", FAIL}}},
+                    {.name = "obj_child", .parent = "obj_parent"}};
+    game.rooms = {
+        {.name = "room_start",
+         .creationCode = FAIL,
+         .layers = {{.name = "Instances", .instances = {{.object = "obj_child", .creationCode = FAIL}}}}}};
+    PlayedGame played(game);
+    const std::string start = played.TakeNotes();
+    // The code of an instance is no event, but the report knows whose it is.
+    EXPECT_THAT(start,
+                HasSubstr("ERROR in\naction number 1\nof Create Event\nfor object obj_child:\n\n\nVariable "
+                          "obj_child.missing("));
+    EXPECT_THAT(start, HasSubstr("FATAL ERROR in Room Creation Code for room room_start\n\n\nVariable "));
+    EXPECT_THAT(start, HasSubstr("\n at zvl_Room_room_start_Create (line -1) - <unknown source line>\n"));
+    EXPECT_THAT(played.FrameNotes(), HasSubstr("of  Step Event0\nfor object obj_parent:\n\n\nVariable "));
+}
