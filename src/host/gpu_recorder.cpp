@@ -201,9 +201,13 @@ void GpuRecorder::SetTargets(const GpuTargets& targets) {
 void GpuRecorder::ClearColour(int slot, const std::array<float, 4>& colour) {
     Note("clear colour ", slot, ": ", colour[0], " ", colour[1], " ", colour[2], " ", colour[3]);
     Object* target = Find(uint32_t(state.targets.colour[size_t(slot)]), Kind::texture);
-    if (!target) return;
-    for (size_t i = 0; i < target->bytes.size(); i++)
-        target->bytes[i] = uint8_t(colour[i % 4] * 255.0f + 0.5f);
+    if (!target || target->bytes.size() < 4) return;
+    std::vector<uint8_t>& bytes = target->bytes;
+    for (size_t channel = 0; channel < 4; channel++)
+        bytes[channel] = uint8_t(colour[channel] * 255.0f + 0.5f);
+    // Games that tests play for thousands of frames clear in each of them: the filled part doubles.
+    for (size_t filled = 4; filled < bytes.size(); filled *= 2)
+        std::memcpy(&bytes[filled], bytes.data(), std::min(filled, bytes.size() - filled));
 }
 
 void GpuRecorder::ClearDepthStencil(float depth, int stencil) {
