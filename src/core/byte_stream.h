@@ -49,7 +49,6 @@ class CStream : public EngineObject {
 
   private:
     bool Reserve(int64_t count);
-    template<class Value> void WriteValue(Value value);
     template<class Value> Value ReadValue();
 
     bool borrowed = false;

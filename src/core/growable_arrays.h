@@ -31,7 +31,7 @@ template<class Item> class cARRAY_STRUCTURE {
 
     void SetLength(int32_t newLength) {
         auto* moved = static_cast<Item*>(MemoryManager_Realloc(items, newLength * sizeof(Item)));
-        if (!moved && newLength > 0) throw std::bad_alloc();
+        if (!moved && newLength != 0) throw std::bad_alloc();
         items = moved;
         length = newLength;
     }

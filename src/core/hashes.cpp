@@ -45,8 +45,6 @@ uint32_t Hash_String(const char* text) {
     return Hash_Murmur3(text, static_cast<uint32_t>(std::strlen(text)), 0);
 }
 
-bool Hash_StringEquals(const char* left, const char* right) { return std::strcmp(left, right) == 0; }
-
 // --- MD5 ---
 
 namespace {

@@ -10,10 +10,8 @@ uint32_t CRC32_Buffer(const void* data, int32_t length);
 uint32_t CRC32_String(const char* text);
 
 constexpr uint32_t Hash_Int(uint32_t key) { return key * 0x9E3779B1u + 1; }
-constexpr bool Hash_IntEquals(uint32_t left, uint32_t right) { return left == right; }
 uint32_t Hash_Murmur3(const void* data, uint32_t length, uint32_t seed); // MurmurHash3, x86, 32 bits
 uint32_t Hash_String(const char* text);                                  // the same over a text, seed 0
-bool Hash_StringEquals(const char* left, const char* right);
 
 struct MD5Context {
     uint64_t bitCount;

@@ -72,10 +72,17 @@ void* AllocTracked(size_t size, bool zero) {
     return header + 1;
 }
 
+// Before the C library gets the header back: it may soon hand out the bytes behind it, and the guards must
+// not vouch for them.
+void DropGuard(TrackedHeader* header) { *static_cast<volatile uint32_t*>(&header->guardBack) = 0; }
+
 // The C library can move large blocks without copying them.
 void* ResizeTracked(void* block, size_t size) {
     if (size > PTRDIFF_MAX - sizeof(TrackedHeader)) return nullptr;
-    auto* header = static_cast<TrackedHeader*>(std::realloc(HeaderOf(block), size + sizeof(TrackedHeader)));
+    TrackedHeader* before = HeaderOf(block);
+    DropGuard(before);
+    auto* header = static_cast<TrackedHeader*>(std::realloc(before, size + sizeof(TrackedHeader)));
+    (header ? header : before)->guardBack = GUARD_BACK;
     if (!header) return nullptr;
     header->size = size;
     return header + 1;
@@ -83,8 +90,7 @@ void* ResizeTracked(void* block, size_t size) {
 
 void FreeTracked(void* block) {
     TrackedHeader* header = HeaderOf(block);
-    // The C library may soon hand out the bytes behind these, and the guards must not vouch for them.
-    *static_cast<volatile uint32_t*>(&header->guardBack) = 0;
+    DropGuard(header);
     std::free(header);
 }
 
@@ -268,7 +274,7 @@ bool CBucket::AddPage() {
     if (!page) return false;
     page->pool = this;
     if (registered && !pools.Register(page)) {
-        std::free(HeaderOf(page));
+        FreeTracked(page);
         return false;
     }
     page->next = pages;

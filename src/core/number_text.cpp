@@ -74,11 +74,3 @@ char* Dtoa_Format(char* buffer, double number, int digits, size_t bufferSize) {
     std::memcpy(buffer, text.c_str(), text.size() + 1);
     return buffer + text.size();
 }
-
-uint64_t Dtoa_ExponentOf(double number) {
-    constexpr uint64_t EXPONENT = 0x7FF0000000000000;
-    uint64_t bits;
-    std::memcpy(&bits, &number, sizeof bits);
-    bits &= EXPONENT;
-    return bits == EXPONENT ? bits | 1 : bits;
-}

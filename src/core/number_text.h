@@ -2,11 +2,7 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
 
 // Writes the number and a zero byte. With `digits` below 1 as many digits as it takes, else that many at
 // most. Answers where the zero byte stands, or null when the text might not fit.
 char* Dtoa_Format(char* buffer, double number, int digits, size_t bufferSize);
-
-// The exponent bits of a number where they stand, with bit 0 set for infinities and NaN.
-uint64_t Dtoa_ExponentOf(double number);

@@ -1,6 +1,5 @@
 #include "core/text_encodings.h"
 
-#include <algorithm>
 #include <cstring>
 #include <new>
 #include <string>
@@ -111,13 +110,6 @@ const char* UTF8_FindLastOf(const char* text, char first, char second) {
 }
 
 size_t WideString_Length(const char32_t* text) { return std::char_traits<char32_t>::length(text); }
-
-OwnedText Common_WideToNarrow(const char16_t* text) {
-    const size_t length = std::char_traits<char16_t>::length(text);
-    OwnedText narrow = NewText(length);
-    std::transform(text, text + length, narrow.get(), [](char16_t unit) { return static_cast<char>(unit); });
-    return narrow;
-}
 
 OwnedText Platform_GetEnv(const char* name) {
     std::optional<std::string> value = Host_GetEnvironment(name);

@@ -32,8 +32,6 @@ int32_t UTF8_CompareN(const char* left, const char* right, int32_t count);
 const char* UTF8_FindLastOf(const char* text, char first, char second);
 
 size_t WideString_Length(const char32_t* text);
-// Keeps the low byte of each unit.
-OwnedText Common_WideToNarrow(const char16_t* text);
 
 // Null when the variable is not set.
 OwnedText Platform_GetEnv(const char* name);

@@ -3,14 +3,12 @@
 
 #include <cstdint>
 
-// --- runner
-// --------------------------------------------------------------------------------------------
+// --- runner ---
 
 // Handles the window's waiting messages. Does nothing on other threads than the main thread.
 void Runner_ProcessMessages();
 
-// --- value
-// --------------------------------------------------------------------------------------------
+// --- value ---
 
 // Bytes in variable cells that nobody uses.
 int64_t VarSlotPool_FreeBytes();

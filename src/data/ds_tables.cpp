@@ -43,14 +43,6 @@ class DS_GCProxy final : public WZObjectBase {
         if (structure) structure->QueueMarks();
         return true;
     }
-    void Free(bool keepSmallMap) override {
-        WZObjectBase::Free(keepSmallMap);
-        delete this;
-    }
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override {
-        WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-        delete this;
-    }
     // At the end of the game the collector frees its roots too, whether their structures are still there or
     // not.
     void DetachWeakRefs() override {
@@ -71,7 +63,7 @@ void DsStructure::StoreCollected(RValue& place, const RValue& value) {
 
 void DsStructure::ReleaseProxy() {
     if (!proxy) return;
-    WZObjectBase::Dispose(proxy, false); // nobody else knows it
+    WZObjectBase::Dispose(proxy); // nobody else knows it
 }
 
 // --- structures within structures ---

@@ -5,7 +5,6 @@
 
 #include "core/consoles.h"
 #include "data/upcalls.h"
-#include "value/arguments.h"
 #include "value/collector.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
@@ -129,15 +128,12 @@ bool RValue_Deserialise(RValue& value, IBuffer& buffer) {
     RValue_Free(value);
     value.int64 = 0;
     value.kind = VALUE_UNDEFINED;
-    if (Read(value, buffer, 0)) return true;
+    if (Read(value, buffer, 0)) {
+        if (value.kind == VALUE_ARRAY) GC_WriteBarrier(GC_GetOwner(), value.array);
+        return true;
+    }
     RValue_Free(value);
     value.int64 = 0;
     value.kind = VALUE_UNDEFINED;
     return false;
-}
-
-int IBuffer_ReadInt32Value(IBuffer& buffer) {
-    ScopedValue value;
-    buffer.Read(buffer_s32, value);
-    return Arg_GetInt32(&value, 0);
 }

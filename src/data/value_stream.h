@@ -6,8 +6,6 @@
 
 // False when the buffer had no room left.
 bool RValue_Serialise(const RValue& value, IBuffer& buffer);
-// The old value is released. False for damaged data, which leaves the value undefined. A pointer of an
-// earlier run reads as null.
+// The old value is released; if it is part of an object, that object must be the current owner. False for
+// damaged data, which leaves the value undefined. A pointer of an earlier run reads as null.
 bool RValue_Deserialise(RValue& value, IBuffer& buffer);
-
-int IBuffer_ReadInt32Value(IBuffer& buffer);

@@ -86,16 +86,6 @@ bool CInstance::GCMark(uint32_t* bitmap, int bitCount) {
     return true;
 }
 
-void CInstance::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void CInstance::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-    delete this;
-}
-
 void CInstance::DetachWeakRefs() {
     LeaveEverything();
     WZObjectBase::DetachWeakRefs();
@@ -273,7 +263,7 @@ void CInstance::CopyPlace(const CInstance& source) {
 void CInstance::CopyVariables(const CInstance& source) {
     if (!source.Variables()) return;
     if (Variables()) {
-        FreeContents(false);
+        FreeContents();
         SetPrototype(source.prototype);
     }
     OwnerScope owner(this);

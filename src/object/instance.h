@@ -232,8 +232,6 @@ class CInstance : public WZObjectBase {
 
     // --- what the collector asks for ---
     bool GCMark(uint32_t* bitmap, int bitCount) override;
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
     void DetachWeakRefs() override;
 
   private:

@@ -14,14 +14,6 @@ class KeptValueProxy final : public WZObjectBase {
         if (keeper) GC_QueueMark(&keeper->value, 1);
         return true;
     }
-    void Free(bool keepSmallMap) override {
-        WZObjectBase::Free(keepSmallMap);
-        delete this;
-    }
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override {
-        WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-        delete this;
-    }
     void DetachWeakRefs() override { // the collector can end before the keeper does
         if (keeper) keeper->proxy = nullptr;
         WZObjectBase::DetachWeakRefs();

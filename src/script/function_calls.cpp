@@ -170,7 +170,7 @@ void RunScript(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptR
         ProfilerMark mark(PROFILER_CODE, code->index);
         VM_ExecCall(code, self, other, &result, locals, arguments.Count(), arguments.Values());
     }
-    if (locals && !handsOutLocals) WZObjectBase::Dispose(locals, true);
+    if (locals && !handsOutLocals) WZObjectBase::Dispose(locals);
 }
 
 void RunBuiltin(CInstance* self, CInstance* other, RValue& result, const CScriptRef& method, int argc,

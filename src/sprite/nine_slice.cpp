@@ -7,16 +7,6 @@
 
 CNineSliceData::CNineSliceData() : WZObjectBase(OBJECT_NINE_SLICE) {}
 
-void CNineSliceData::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void CNineSliceData::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-    delete this;
-}
-
 // Sprites are no script objects. This stands for one in the collector's root container and keeps its settings
 // alive.
 class Sprite_GCProxy final : public WZObjectBase {
@@ -27,14 +17,6 @@ class Sprite_GCProxy final : public WZObjectBase {
         if (!WZObjectBase::GCMark(bitmap, bitCount)) return false;
         if (sprite) GC_QueueMark(sprite->nineSlice);
         return true;
-    }
-    void Free(bool keepSmallMap) override {
-        WZObjectBase::Free(keepSmallMap);
-        delete this;
-    }
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override {
-        WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-        delete this;
     }
 
     const CSprite* sprite; // null once it has no settings any more
@@ -61,7 +43,7 @@ void CSprite::DetachNineSlice() {
         GCObjectContainer_Remove(nineSliceProxy);
         nineSliceProxy = nullptr; // the collector frees it
     }
-    if (settings && !GC_On && !IsInUse(settings)) WZObjectBase::Dispose(settings, false);
+    if (settings && !GC_On && !IsInUse(settings)) WZObjectBase::Dispose(settings);
 }
 
 void CSprite::SetNineSlice(CNineSliceData* settings) {

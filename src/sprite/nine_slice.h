@@ -19,8 +19,6 @@ enum NineSliceMode : int32_t {
 class CNineSliceData final : public WZObjectBase {
   public:
     CNineSliceData();
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
 
     int32_t left = 0, top = 0, right = 0, bottom = 0; // widths of the slices, in pixels of the frame
     bool enabled = false;

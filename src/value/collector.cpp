@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/timing.h"
+#include "value/arguments.h"
 #include "value/collector_state.h"
 #include "value/object_release.h"
 #include "value/properties.h"
@@ -293,6 +294,7 @@ void GC_CollectGenerations(int generation) {
     Requested = false;
     if (force && Collector.running) EndCycle();
     if (generation >= 0) Planned = std::min(generation, GC_OLDEST_GENERATION);
+    Arg_ResetStringScratch(); // nothing marks the values in it
 
     MarkAndSweep(Planned, force);
     if (Collector.running) return;

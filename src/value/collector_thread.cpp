@@ -8,7 +8,6 @@
 #include "core/timing.h"
 #include "value/collector_state.h"
 #include "value/object_release.h"
-#include "value/ref_array.h"
 
 namespace {
 
@@ -23,7 +22,6 @@ CollectorThread* Thread = nullptr;
 
 struct Hand {
     std::vector<WZObjectBase*> batch;
-    std::vector<RefDynamicArrayOfRValue*> emptyArrays;
     GCFreeList freeList;
 };
 constinit NeverDestroyed<Hand> HandStorage;
@@ -36,15 +34,12 @@ void FreeInHand() {
     const int64_t start = Timing_Time();
     for (WZObjectBase* object : InHand.batch)
         object->tableSlot = -1; // dead, for the objects that refer to it
-    for (WZObjectBase* object : InHand.batch) {
-        const bool pooled = Object_IsPooledKind(object->objectKind);
-        object->FreeDeferred(true, InHand.freeList);
-        if (pooled) InHand.freeList.DeleteObject(object);
-    }
+    for (WZObjectBase* object : InHand.batch)
+        object->FreeDeferred(InHand.freeList);
+    // Only now: an object looks at the arrays that it holds, which may be as dead as it is.
+    for (WZObjectBase* object : InHand.batch)
+        InHand.freeList.DeleteObject(object);
     InHand.batch.clear();
-    for (RefDynamicArrayOfRValue* array : InHand.emptyArrays)
-        delete array;
-    InHand.emptyArrays.clear();
     FreeingTime = Timing_Time() - start;
 }
 
@@ -96,8 +91,6 @@ void GC_FreeBatch(bool onThread) {
         InHand.freeList.WorkOff();
     }
 }
-
-void GC_DeleteAfterBatch(RefDynamicArrayOfRValue* array) { InHand.emptyArrays.push_back(array); }
 
 bool GC_ThreadIsBusy() { return Busy.load(std::memory_order_acquire); }
 

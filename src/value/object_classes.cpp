@@ -119,16 +119,6 @@ void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance*, 
 
 // --- methods ---
 
-void CScriptRef::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void CScriptRef::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-    delete this;
-}
-
 // --- weak references ---
 
 void WZObjectBase::AddWeakRef(CWeakRef* reference) {
@@ -173,16 +163,6 @@ CWeakRef::~CWeakRef() {
     if (target) SetTarget(nullptr);
 }
 
-void CWeakRef::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void CWeakRef::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-    delete this;
-}
-
 void CWeakRef::DetachWeakRefs() {
     SetTarget(nullptr);
     WZObjectBase::DetachWeakRefs();
@@ -198,16 +178,6 @@ void CWeakRef::SetTarget(WZObjectBase* object) {
 GCObjectContainer* ObjectContainer = nullptr;
 
 GCObjectContainer::GCObjectContainer() : WZObjectBase(OBJECT_CONTAINER) { ObjectContainer = this; }
-
-void GCObjectContainer::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void GCObjectContainer::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-    delete this;
-}
 
 void GCObjectContainer_Add(WZObjectBase* object) {
     if (!ObjectContainer) return;

@@ -24,6 +24,10 @@ constexpr bool POOLS_ON = false; // sanitizers shall see each object go
 // Chained through their prototypes.
 WZObjectBase* Pools[OBJECT_KIND_COUNT];
 
+bool MayBeUsedAgain(const WZObjectBase* object) {
+    return POOLS_ON && Object_IsPooledKind(object->objectKind);
+}
+
 } // namespace
 
 WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray) {
@@ -68,7 +72,7 @@ int64_t WZObjectBase_FreePools(int64_t budget) {
 
 // --- releasing one object ---
 
-void WZObjectBase::FreeContents(bool keepSmallMap, GCFreeList* freeList) {
+void WZObjectBase::FreeContents(GCFreeList* freeList) {
     const auto release = [=](RValue& value) {
         if (freeList)
             freeList->Release(value);
@@ -90,7 +94,7 @@ void WZObjectBase::FreeContents(bool keepSmallMap, GCFreeList* freeList) {
             else
                 VarSlotPool_Return(variable.value);
         }
-        if (keepSmallMap && variables->Capacity() <= SMALL_VARIABLE_MAP)
+        if (variables->Capacity() <= SMALL_VARIABLE_MAP)
             variables->Clear();
         else
             variables.reset();
@@ -98,14 +102,7 @@ void WZObjectBase::FreeContents(bool keepSmallMap, GCFreeList* freeList) {
     prototype = nullptr;
 }
 
-void WZObjectBase::Free(bool keepSmallMap) {
-    DetachWeakRefs();
-    FreeContents(keepSmallMap);
-}
-
-void WZObjectBase::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    FreeContents(keepSmallMap, &freeList);
-}
+void WZObjectBase::FreeDeferred(GCFreeList& freeList) { FreeContents(&freeList); }
 
 namespace {
 
@@ -121,7 +118,7 @@ ScopedValue FindDisposeFunction(WZObjectBase* object) {
 
 } // namespace
 
-void WZObjectBase::Dispose(WZObjectBase* object, bool keepSmallMap) {
+void WZObjectBase::Dispose(WZObjectBase* object) {
     ScopedValue function = FindDisposeFunction(object);
     if (RValue_GetMethod(function) && !(object->flags & OBJECT_DISPOSED)) {
         // The function may store the object somewhere, so whether it is dead is now for the collector to say.
@@ -138,11 +135,10 @@ void WZObjectBase::Dispose(WZObjectBase* object, bool keepSmallMap) {
         return;
     }
     GC_ForgetObject(object);
-    const ObjectKind kind = object->objectKind;
-    object->Free(keepSmallMap);
-    if (!Object_IsPooledKind(kind)) return; // it has deleted itself
-    if (POOLS_ON)
-        object->prototype = std::exchange(Pools[kind], object);
+    object->DetachWeakRefs();
+    object->FreeContents();
+    if (MayBeUsedAgain(object))
+        object->prototype = std::exchange(Pools[object->objectKind], object);
     else
         delete object;
 }
@@ -165,7 +161,7 @@ void GCFreeList::ReturnCell(RValue* cell) {
 }
 
 void GCFreeList::DeleteObject(WZObjectBase* object) {
-    if (!POOLS_ON) {
+    if (!MayBeUsedAgain(object)) {
         delete object;
         return;
     }

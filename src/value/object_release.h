@@ -13,8 +13,7 @@ class GCFreeList {
     // Takes over what the value holds, if its release touches a count or another object, and unsets it.
     void Release(RValue& value);
     void ReturnCell(RValue* cell);
-    // For objects without a class of their own, which are used again.
-    void DeleteObject(WZObjectBase* object);
+    void DeleteObject(WZObjectBase* object); // an empty one, to be used again if it is of a plain kind
 
     void WorkOff(); // on the main thread
 
@@ -37,9 +36,6 @@ void GC_StopThread();
 constexpr bool Object_IsPooledKind(ObjectKind kind) {
     return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
 }
-
-// For arrays that were emptied on the collector thread: dead objects of the same batch still look at them.
-void GC_DeleteAfterBatch(RefDynamicArrayOfRValue* array);
 
 // --- for the collector's sweep ---
 

@@ -78,18 +78,12 @@ bool RefDynamicArrayOfRValue::GCMark(uint32_t* bitmap, int bitCount) {
     return true;
 }
 
-void RefDynamicArrayOfRValue::Free(bool keepSmallMap) {
-    WZObjectBase::Free(keepSmallMap);
-    delete this;
-}
-
-void RefDynamicArrayOfRValue::FreeDeferred(bool keepSmallMap, GCFreeList& freeList) {
-    FreeContents(keepSmallMap, &freeList);
+void RefDynamicArrayOfRValue::FreeDeferred(GCFreeList& freeList) {
+    WZObjectBase::FreeDeferred(freeList);
     for (int i = 0; i < length; ++i) {
         freeList.Release(items[i]);
     }
     length = 0;
-    GC_DeleteAfterBatch(this);
 }
 
 // --- making arrays ---

@@ -29,8 +29,7 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     bool SetLength(int64_t length);
 
     bool GCMark(uint32_t* bitmap, int bitCount) override;
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
+    void FreeDeferred(GCFreeList& freeList) override;
 
     int32_t refCount = 0;
     int32_t arrayFlags = 0; // ARRAY_IMMUTABLE

@@ -29,7 +29,7 @@ WZObjectBase::WZObjectBase(ObjectKind kind, int slotCount, uint32_t defaultKind)
 WZObjectBase::~WZObjectBase() {
     if (tableSlot >= 0) GC_ForgetObject(this);
     WZObjectBase::DetachWeakRefs();
-    FreeContents(false);
+    FreeContents();
 }
 
 // --- variables by id ---

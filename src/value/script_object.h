@@ -107,22 +107,20 @@ class WZObjectBase : public CInstanceBase {
     // the base first and, when that answered true, queues its own references with GC_QueueMark.
     virtual bool GCMark(uint32_t* bitmap, int bitCount);
 
-    // Lets go of everything, now. The base leaves the object itself in place, for the pools: every derived
-    // class overrides both of these, and ends them with `delete this`.
-    virtual void Free(bool keepSmallMap);
-    // The same on the collector thread, as is the destructor that follows. Neither may touch anything that
-    // the main thread can reach, nor release a string or an array: those go to the free list. Whatever an
-    // object must sign off from belongs into DetachWeakRefs.
-    virtual void FreeDeferred(bool keepSmallMap, GCFreeList& freeList);
-    // The last call on the main thread before the object is freed. An override ends with the base's.
+    // The last call on the main thread before the object is freed: whatever it must sign off from belongs
+    // here. An override ends with the base's.
     virtual void DetachWeakRefs();
+    // Gives what the object holds to the free list, on the collector thread, where the destructor runs next.
+    // Neither may touch anything that the main thread can reach, nor release a string or an array. Only for
+    // classes that hold values of their own, besides variables and slots; an override calls the base's.
+    virtual void FreeDeferred(GCFreeList& freeList);
     // The object's "@@Dispose@@" member, shared, or unset.
     virtual RValue GetDisposeMethod();
 
     // Releases variables and slots. With a free list this is the collector thread.
-    void FreeContents(bool keepSmallMap, GCFreeList* freeList = nullptr);
+    void FreeContents(GCFreeList* freeList = nullptr);
     // Releases an object that its owner knows to be unreachable, without waiting for the collector.
-    static void Dispose(WZObjectBase* object, bool keepSmallMap);
+    static void Dispose(WZObjectBase* object);
 
     // --- variables by id ---
 
@@ -226,8 +224,6 @@ class CScriptRef : public WZObjectBase {
     CScriptRef() : WZObjectBase(OBJECT_METHOD) {}
 
     bool GCMark(uint32_t* bitmap, int bitCount) override;
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
 
     using Routine = void (*)(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
 
@@ -262,8 +258,6 @@ class CWeakRef : public WZObjectBase {
     CWeakRef();
     ~CWeakRef() override;
 
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
     void DetachWeakRefs() override;
 
     // Signs off from the old target; the caller adds the reference to the new one with AddWeakRef.
@@ -280,8 +274,6 @@ class GCObjectContainer : public WZObjectBase {
     GCObjectContainer();
 
     bool GCMark(uint32_t* bitmap, int bitCount) override;
-    void Free(bool keepSmallMap) override;
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override;
 
     CRobinHoodMap<WZObjectBase*, WZObjectBase*> members;
 };

@@ -6,8 +6,7 @@
 struct RValue;
 class WZObjectBase;
 
-// --- script: errors, names and calls
-// --------------------------------------------------------------------------
+// --- script: errors, names and calls ---
 
 // Raises a runtime error. Returns only while errors are suppressed: the caller then goes on to answer a
 // neutral value. At most 1023 characters.
@@ -35,16 +34,14 @@ void Struct_NewValue(RValue& out);
 // The struct of all global variables, or null before a game is loaded.
 extern WZObjectBase* GlobalObject;
 
-// --- object: built-in variables
-// -------------------------------------------------------------------------------
+// --- object: built-in variables ---
 
 // -1 when there is no built-in variable of that name.
 int Variable_BuiltIn_Find(const char* name);
 
 int Instance_Id(WZObjectBase* instance);
 
-// --- runner, physics: instances
-// -------------------------------------------------------------------------------
+// --- runner, physics: instances ---
 
 // The instances that run code for the engine itself and stand in no room. Null while there is no room, or
 // until they are needed.

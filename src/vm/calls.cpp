@@ -52,7 +52,7 @@ void ReleaseExtras(VMCallRecord& record) {
     if (extras.swappedPrototype) record.self->SetPrototype(extras.prototype);
     VM_FreeTries(extras);
     const bool isKept = record.entry && record.entry->flags & CODE_KEEPS_LOCALS;
-    if (extras.ownsLocals && !isKept) WZObjectBase::Dispose(extras.locals, true);
+    if (extras.ownsLocals && !isKept) WZObjectBase::Dispose(extras.locals);
     delete record.extras;
     record.extras = nullptr;
 }

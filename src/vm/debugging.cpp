@@ -162,5 +162,5 @@ void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObj
     }
     if (existing) return;
     if (paused) CopyFromStruct(*paused, locals);
-    WZObjectBase::Dispose(locals, true);
+    WZObjectBase::Dispose(locals);
 }

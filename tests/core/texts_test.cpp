@@ -66,7 +66,6 @@ TEST(UTF8, FindsTheLastSeparatorOfAPath) {
 
 TEST(Texts, OfTheSystemBecomeBlocks) {
     EXPECT_EQ(WideString_Length(U"a€😀"), 3u);
-    EXPECT_STREQ(Common_WideToNarrow(u"ab\u0141").get(), "abA");
     setenv("ZORVANE_TEST", "é", 1);
     EXPECT_STREQ(Platform_GetEnv("ZORVANE_TEST").get(), "é");
     unsetenv("ZORVANE_TEST");
@@ -133,8 +132,6 @@ TEST(NumberText, NeverLeavesTheBuffer) {
             }
         }
     }
-    EXPECT_EQ(Dtoa_ExponentOf(1), 0x3FF0000000000000u);
-    EXPECT_EQ(Dtoa_ExponentOf(-std::numeric_limits<double>::infinity()), 0x7FF0000000000001u);
 }
 
 // --- hashes ---

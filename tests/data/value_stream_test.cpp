@@ -50,6 +50,26 @@ TEST_F(ValueStream, ValuesSurvive) {
     EXPECT_EQ(restored.array->items[2].object, nullptr);
 }
 
+TEST_F(ValueStream, RestoredArraysStayAliveInTheirObject) {
+    Buffer_Standard buffer;
+    {
+        ScopedValue array = Array();
+        array.array->Push(ScopedValue("kept"));
+        EXPECT_TRUE(RValue_Serialise(array, buffer));
+    }
+    buffer.Seek(BUFFER_SEEK_START, 0);
+    RValue& member = GlobalObject->GetVarByName("restored");
+    {
+        OwnerScope owner(GlobalObject);
+        EXPECT_TRUE(RValue_Deserialise(member, buffer));
+    }
+    const int before = ObjectCount();
+    GC_CollectGenerations(0); // the global object is too old to be looked at
+    EXPECT_EQ(ObjectCount(), before - 1) << "only the first array is gone";
+    ASSERT_EQ(member.array->length, 1);
+    EXPECT_STREQ(RValue_GetText(member.array->items[0]), "kept");
+}
+
 TEST_F(ValueStream, AddressesOfEarlierRunsAreForgotten) {
     int64_t address = int64_t(1) << 40;
     EXPECT_EQ(RoundTrip(RValue::Ptr(reinterpret_cast<void*>(address)), 12).pointer, nullptr);

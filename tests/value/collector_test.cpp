@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "value/arguments.h"
 #include "value/ref_array.h"
 
 namespace {
@@ -183,6 +184,14 @@ TEST_F(Collector, RunsWhenEnabledOrAsked) {
     EXPECT_EQ(Deaths(), 1);
 }
 
+TEST_F(Collector, LeavesNoDeadValuesInTheScratchArea) {
+    // As when compiled game code reads a property that answers an array of its own.
+    const RValue& answer = ArgScratch_AllocValue() = RValue::Array(RefDynamicArrayOfRValue_Create());
+    EXPECT_EQ(answer.array->refCount, 1);
+    CollectAll();
+    Arg_ResetStringScratch(); // touches what it still holds
+}
+
 // --- dispose methods ---
 
 int DisposeCalls = 0;
@@ -223,7 +232,7 @@ TEST_F(Collector, ReleasingAStructCallsItsDisposeFunction) {
     ScopedValue value = NewStruct();
     Watch(value.object);
     value.object->AddObject("dispose", JS_NewFunctionObject(OnDispose, 0, false), PROPERTY_NORMAL);
-    WZObjectBase::Dispose(value.object, true);
+    WZObjectBase::Dispose(value.object);
     EXPECT_EQ(DisposeCalls, 1);
     EXPECT_EQ(GlobalObject->FindVarByName("saved")->object, value.object);
     EXPECT_EQ(Deaths(), 0) << "somebody holds it now";
@@ -231,7 +240,7 @@ TEST_F(Collector, ReleasingAStructCallsItsDisposeFunction) {
     WZObjectBase* locals = Locals_Create(2);
     Watch(locals);
     locals->AddObject("dispose", JS_NewFunctionObject(OnDispose, 0, false), PROPERTY_NORMAL);
-    WZObjectBase::Dispose(locals, true);
+    WZObjectBase::Dispose(locals);
     EXPECT_EQ(DisposeCalls, 1) << "a local variable is only called when the function says so";
     EXPECT_EQ(Deaths(), 1);
 }

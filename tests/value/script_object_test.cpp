@@ -28,14 +28,6 @@ class Box : public WZObjectBase {
         static constexpr ClassMember MEMBERS[] = {{"size", GetSize, SetSize}, {"area", GetArea, nullptr}};
         InitClass(Prototype, "Box", "BoxPrototype", MEMBERS);
     }
-    void Free(bool keepSmallMap) override {
-        WZObjectBase::Free(keepSmallMap);
-        delete this;
-    }
-    void FreeDeferred(bool keepSmallMap, GCFreeList& freeList) override {
-        WZObjectBase::FreeDeferred(keepSmallMap, freeList);
-        delete this;
-    }
 
     double size = 3;
     static WZObjectBase* Prototype;
@@ -159,7 +151,7 @@ TEST_F(ScriptObject, ReleasedObjectsLeaveNothingBehind) {
         if (box == boxes[0] || box == boxes[99])
             delete box;
         else
-            WZObjectBase::Dispose(box, false);
+            WZObjectBase::Dispose(box);
     }
     EXPECT_EQ(reference->target, nullptr);
     CollectAll();

@@ -1,1 +1,0 @@
-int zorvane_engine_version = 1;
