@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "collision/collision_tree.h"
+#include "core/directions.h"
 #include "core/profiler_marks.h"
 #include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_drawing.h"
@@ -18,8 +19,6 @@ CSprite* Instance_GetMaskSprite(const CInstance& instance) {
 // --- the box -----------------------------------------------------------------------------------------------
 
 namespace {
-
-constexpr float RADIANS = 3.1415927f;
 
 // The box of the mask around the instance's position before it is turned. Right and bottom edges are left
 // out.
@@ -42,7 +41,7 @@ SpriteBox GetExtents(const CInstance& instance, const CSprite& sprite) {
 
 SpriteBox ComputeTurned(const CInstance& instance, const CSprite& sprite) {
     const SpriteBox extents = GetExtents(instance, sprite);
-    const float angle = instance.image_angle * RADIANS / 180;
+    const float angle = Degrees_ToRadians(instance.image_angle);
     const float cosine = std::cos(angle), sine = std::sin(angle);
     const auto [lowXAcross, highXAcross] = std::minmax({cosine * extents.left, cosine * extents.right});
     const auto [lowYAcross, highYAcross] = std::minmax({sine * extents.top, sine * extents.bottom});
@@ -135,7 +134,7 @@ bool Instance_TakeSkeletonBox(CInstance& instance) {
 RotatedBox CInstance::GetRotatedBox() {
     const CSprite* sprite = Instance_GetMaskSprite(*this);
     const SpriteBox extents = sprite ? GetExtents(*this, *sprite) : SpriteBox();
-    const float angle = -image_angle * RADIANS / 180;
+    const float angle = Degrees_ToRadians(-image_angle);
     const float cosine = std::cos(angle), sine = std::sin(angle);
     const auto turn = [=, this](float px, float py) -> RotatedBox::Point {
         // The centres of pixels come to lie on whole numbers.

@@ -7,6 +7,7 @@
 
 #include "collision/bounding_boxes.h"
 #include "collision/collision_tree.h"
+#include "core/directions.h"
 #include "data/ds_lists.h"
 #include "object/objects.h"
 #include "value/conversions.h"
@@ -238,6 +239,10 @@ bool Collision_PlaceFree(CInstance* caller, float x, float y) {
     return !SelectFromTree(OverlapsBoxOf(*instance), isSolid, test, nullptr);
 }
 
+bool Collision_IsWayFree(CInstance* caller, float x, float y, bool all) {
+    return all ? Collision_PlaceEmpty(caller, x, y, TARGET_ALL) : Collision_PlaceFree(caller, x, y);
+}
+
 // --- moves -------------------------------------------------------------------------------------------------
 
 namespace {
@@ -248,13 +253,13 @@ class Walk {
     Walk(CInstance& instance, float direction, float maxDistance, bool all)
         : instance(instance), all(all),
           steps(maxDistance > 0 ? Real_ToInt32(std::nearbyint(maxDistance)) : 1000) {
-        const float angle = direction * 3.1415927f / 180;
+        const float angle = Degrees_ToRadians(direction);
         stepX = std::cos(angle);
         stepY = -std::sin(angle);
     }
     bool IsFree(int ahead) const {
-        const float x = instance.x + stepX * float(ahead), y = instance.y + stepY * float(ahead);
-        return all ? Collision_PlaceEmpty(&instance, x, y, TARGET_ALL) : Collision_PlaceFree(&instance, x, y);
+        return Collision_IsWayFree(&instance, instance.x + stepX * float(ahead),
+                                   instance.y + stepY * float(ahead), all);
     }
     void Step() { instance.SetPosition(instance.x + stepX, instance.y + stepY); }
     int32_t Steps() const { return steps; }

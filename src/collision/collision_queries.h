@@ -36,7 +36,8 @@ CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t 
                                    FoundInstances* found = nullptr);
 bool Collision_PlaceMeeting(CInstance* caller, int32_t target, float x, float y);
 bool Collision_PlaceEmpty(CInstance* caller, float x, float y, int32_t target);
-bool Collision_PlaceFree(CInstance* caller, float x, float y); // of solid instances
+bool Collision_PlaceFree(CInstance* caller, float x, float y);           // of solid instances
+bool Collision_IsWayFree(CInstance* caller, float x, float y, bool all); // of all instances, or solid ones
 
 // --- moves, in steps of one pixel; a distance that is not above 0 stands for 1000 ---
 // Among all instances, or only among solid ones.

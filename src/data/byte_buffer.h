@@ -131,8 +131,6 @@ class Buffer_Standard : public IBuffer {
 class Buffer_Fast : public IBuffer {
   public:
     Buffer_Fast(int size, int alignment) : IBuffer(size, buffer_fast, alignment) {}
-    Buffer_Fast(void* memory, int size, int alignment, bool ownsMemory)
-        : IBuffer(memory, size, buffer_fast, alignment, ownsMemory) {}
 
     int Write(int type, const RValue& value) override;
     int Read(int type, RValue& result) override;

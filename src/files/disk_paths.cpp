@@ -40,11 +40,6 @@ std::string Path_GetDrive(std::string_view path) {
 
 bool Path_IsDirectory(const std::string& path) { return Host_GetFileInfo(path).folder; }
 
-bool Path_IsFile(const std::string& path) {
-    const HostFileInfo info = Host_GetFileInfo(path);
-    return info.exists && !info.folder && !info.device;
-}
-
 bool Path_CreateDirectory(const std::string& path) {
     const std::string folder = WithoutLastSeparator(path);
     if (folder.empty()) return !path.empty(); // the root

@@ -13,7 +13,6 @@ std::string Path_GetDrive(std::string_view path);     // "C:", of a path from an
 
 // --- the disk ---
 bool Path_IsDirectory(const std::string& path);
-bool Path_IsFile(const std::string& path);
 bool Path_CreateDirectory(const std::string& path);       // and its missing parents; true when it exists
 bool File_CreateParentDirectory(const std::string& path); // the folder for a file
 // With all that is in it. Links are removed, never followed. False when something could not be deleted, which

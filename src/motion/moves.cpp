@@ -6,6 +6,7 @@
 #include "builtins/random.h"
 #include "collision/bounding_boxes.h"
 #include "collision/collision_queries.h"
+#include "core/directions.h"
 #include "graphics/upcalls.h" // Room_GetCurrentSize
 #include "object/objects.h"
 #include "value/conversions.h"
@@ -41,15 +42,14 @@ class Bouncer {
 
   private:
     bool IsFree(float aheadX, float aheadY) const {
-        const float x = instance.x + aheadX, y = instance.y + aheadY;
-        return all ? Collision_PlaceEmpty(&instance, x, y, TARGET_ALL) : Collision_PlaceFree(&instance, x, y);
+        return Collision_IsWayFree(&instance, instance.x + aheadX, instance.y + aheadY, all);
     }
 
     bool TurnUntilFree(float& direction, float step) {
         constexpr int MOST_TURNS = 35;
         for (int turn = 0; turn < MOST_TURNS; ++turn) {
             direction += step;
-            const float angle = direction * 3.1415927f / 180.0f;
+            const float angle = Degrees_ToRadians(direction);
             if (IsFree(std::cos(angle) * instance.speed, -std::sin(angle) * instance.speed)) return true;
             stuck = true;
         }

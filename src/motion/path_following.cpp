@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/directions.h"
 #include "motion/paths.h"
 #include "object/instance.h"
 
@@ -15,7 +16,7 @@ enum PathEndAction { PATH_STOP, PATH_RESTART, PATH_CONTINUE, PATH_REVERSE };
 std::pair<float, float> WayFromStart(const CPath& path, const InstanceMotionState& state, float position) {
     const PathPoint start = path.GetPosition(0), at = path.GetPosition(position);
     const float x = at.x - start.x, y = at.y - start.y;
-    const float angle = state.path_orientation * 3.1415927f / 180.0f;
+    const float angle = Degrees_ToRadians(state.path_orientation);
     const float cosine = std::cos(angle), sine = std::sin(angle);
     return {(x * cosine + y * sine) * state.path_scale, (y * cosine - x * sine) * state.path_scale};
 }

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/byte_reader.h"
+#include "core/directions.h"
 #include "graphics/device.h"
 #include "graphics/primitives.h"
 #include "graphics/vertex_batcher.h"
@@ -147,7 +148,7 @@ void CPath::Rescale(float xScale, float yScale) {
     });
 }
 void CPath::Rotate(float degrees) {
-    const float angle = degrees * 3.1415927f / 180.0f;
+    const float angle = Degrees_ToRadians(degrees);
     const float cosine = std::cos(angle), sine = std::sin(angle);
     TransformAroundCentre([=](float& x, float& y) {
         const float turnedX = cosine * x + sine * y;

@@ -4,24 +4,16 @@
 // both forms.
 #include <cmath>
 
+#include "core/directions.h"
 #include "object/instance.h"
 
 namespace {
-
-constexpr float PI = 3.1415927f;
 
 // Also turns -0 into 0, which would print as "-0".
 float SnapToWhole(float value) {
     constexpr float TOLERANCE = 1e-4f;
     const double whole = std::nearbyint(static_cast<double>(value));
     return std::fabs(value - whole) < TOLERANCE ? static_cast<float>(whole) + 0.0f : value;
-}
-
-// Counter-clockwise, while y grows downwards.
-float DirectionOf(float h, float v) {
-    if (h == 0) return v > 0 ? 270.0f : v < 0 ? 90.0f : 0.0f;
-    const float angle = std::atan2(v, h) * 180.0f / PI;
-    return angle > 0 ? 360.0f - angle : -angle;
 }
 
 // Never turns round what it slows down, nor moves what stands still.
@@ -35,13 +27,13 @@ float AfterFriction(float speed, float friction) {
 } // namespace
 
 void CInstance::UpdateDirectionSpeed() {
-    direction = std::fmod(SnapToWhole(DirectionOf(hspeed, vspeed)), 360.0f);
+    direction = std::fmod(SnapToWhole(Direction_Of(hspeed, vspeed)), 360.0f);
     speed = SnapToWhole(std::sqrt(hspeed * hspeed + vspeed * vspeed));
     MarkShapeChanged();
 }
 
 void CInstance::UpdateHVSpeed() {
-    const float angle = direction * PI / 180.0f;
+    const float angle = Degrees_ToRadians(direction);
     hspeed = SnapToWhole(std::cos(angle) * speed);
     vspeed = SnapToWhole(std::sin(angle) * -speed);
     MarkShapeChanged();
@@ -56,7 +48,7 @@ void CInstance::ApplyFrictionGravity() {
 }
 
 void CInstance::AddMotion(float motionDirection, float motionSpeed) {
-    const float angle = motionDirection * PI / 180.0f;
+    const float angle = Degrees_ToRadians(motionDirection);
     hspeed += std::cos(angle) * motionSpeed;
     vspeed -= std::sin(angle) * motionSpeed;
     UpdateDirectionSpeed();

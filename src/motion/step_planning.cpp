@@ -4,12 +4,11 @@
 #include <cmath>
 
 #include "collision/collision_queries.h"
+#include "core/directions.h"
 #include "motion/paths.h"
 #include "script/variables.h" // TARGET_ALL
 
 namespace {
-
-constexpr float PI = 3.1415927f;
 
 PotentialSettings Settings;
 
@@ -24,18 +23,12 @@ float Distance(Place from, Place to) {
     return std::sqrt(x * x + y * y);
 }
 
-float MP_PointDirection(Place from, Place to) {
-    const float x = to.x - from.x, y = to.y - from.y;
-    if (x == 0) return y > 0 ? 270.0f : y < 0 ? 90.0f : 0.0f;
-    const float angle = std::atan2(y, x) * 180.0f / PI;
-    return angle <= 0 ? -angle : 360.0f - angle;
-}
+float MP_PointDirection(Place from, Place to) { return Direction_Of(to.x - from.x, to.y - from.y); }
 
 bool IsFree(CInstance& instance, Place place, const Obstacles& obstacles) {
     if (obstacles.target != TARGET_ALL)
         return !Collision_PlaceMeeting(&instance, obstacles.target, place.x, place.y);
-    return obstacles.all ? Collision_PlaceEmpty(&instance, place.x, place.y, TARGET_ALL)
-                         : Collision_PlaceFree(&instance, place.x, place.y);
+    return Collision_IsWayFree(&instance, place.x, place.y, obstacles.all);
 }
 
 void MoveIfFree(CInstance& instance, Place to, const Obstacles& obstacles) {
@@ -71,8 +64,10 @@ void BeginRecord(CPath& path, Place start) {
     Record(path, start);
 }
 
-bool IsSomewhere(const PlanningGoal& goal) {
-    return std::isfinite(goal.x) && std::isfinite(goal.y) && !std::isnan(goal.stepSize);
+// Without this a path would never end: no step leads to or from a place that is infinite or no number.
+bool IsWithinReason(const CInstance& instance, const PlanningGoal& goal) {
+    return std::isfinite(instance.x) && std::isfinite(instance.y) && std::isfinite(goal.x) &&
+           std::isfinite(goal.y) && !std::isnan(goal.stepSize);
 }
 
 } // namespace
@@ -80,7 +75,7 @@ bool IsSomewhere(const PlanningGoal& goal) {
 // --- straight ahead ----------------------------------------------------------------------------------------
 
 bool MP_LinearStep(CInstance& instance, const PlanningGoal& goal, const Obstacles& obstacles) {
-    if (!IsSomewhere(goal)) return false;
+    if (!IsWithinReason(instance, goal)) return false;
     const Place from = PlaceOf(instance), end = PlaceOf(goal);
     if (from == end) return true;
     const float distance = Distance(from, end);
@@ -92,7 +87,7 @@ bool MP_LinearStep(CInstance& instance, const PlanningGoal& goal, const Obstacle
 }
 
 bool MP_LinearPath(CInstance& instance, CPath& path, const PlanningGoal& goal, const Obstacles& obstacles) {
-    if (!IsSomewhere(goal) || goal.stepSize <= 0) return false;
+    if (!IsWithinReason(instance, goal) || goal.stepSize <= 0) return false;
     const Rehearsal rehearsal(instance);
     BeginRecord(path, PlaceOf(instance));
     for (;;) {
@@ -123,7 +118,7 @@ float AngleBetween(float first, float second) {
 
 bool MP_TryDirection(CInstance& instance, float direction, float stepSize, const Obstacles& obstacles) {
     if (AngleBetween(instance.direction, direction) > Settings.maxRotation) return false;
-    const float angle = direction * PI / 180.0f;
+    const float angle = Degrees_ToRadians(direction);
     const float stepX = std::cos(angle) * stepSize, stepY = -std::sin(angle) * stepSize;
     const Place ahead = {instance.x + stepX * Settings.lookAhead, instance.y + stepY * Settings.lookAhead};
     const Place next = {instance.x + stepX, instance.y + stepY};
@@ -146,7 +141,7 @@ void StepTowards(CInstance& instance, const PlanningGoal& goal, const Obstacles&
 } // namespace
 
 bool MP_PotentialStep(CInstance& instance, const PlanningGoal& goal, const Obstacles& obstacles) {
-    if (!IsSomewhere(goal)) return false;
+    if (!IsWithinReason(instance, goal)) return false;
     const Place from = PlaceOf(instance), end = PlaceOf(goal);
     if (from == end) return true;
     if (goal.stepSize >= Distance(from, end)) {
@@ -160,7 +155,7 @@ bool MP_PotentialStep(CInstance& instance, const PlanningGoal& goal, const Obsta
 bool MP_PotentialPath(CInstance& instance, CPath& path, const PlanningGoal& goal, float factor,
                       const Obstacles& obstacles) {
     constexpr int MOST_TURNS = 100; // on the spot, one after the other
-    if (!IsSomewhere(goal) || goal.stepSize <= 0 || !(factor >= 1)) return false;
+    if (!IsWithinReason(instance, goal) || goal.stepSize <= 0 || !(factor >= 1)) return false;
     const Rehearsal rehearsal(instance);
     const float longest = factor * Distance(PlaceOf(instance), PlaceOf(goal));
     BeginRecord(path, PlaceOf(instance));

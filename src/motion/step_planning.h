@@ -20,8 +20,8 @@ struct PlanningGoal {
     float stepSize; // how far the instance gets at once
 };
 
-// All answer whether the goal was in reach, even if something stands there. What is infinite or no number
-// never is, and moves nobody.
+// All answer whether the goal was in reach, even if something stands there. A goal or an instance whose
+// position is infinite or no number never is, and nobody moves.
 bool MP_LinearStep(CInstance& instance, const PlanningGoal& goal, const Obstacles& obstacles);
 bool MP_PotentialStep(CInstance& instance, const PlanningGoal& goal, const Obstacles& obstacles);
 bool MP_LinearPath(CInstance& instance, CPath& path, const PlanningGoal& goal, const Obstacles& obstacles);

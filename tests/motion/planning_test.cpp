@@ -170,6 +170,14 @@ TEST_F(Steps, RecordPathsAndComeBack) {
                     testing::HasSubstr("Trying to assign to a non-existing path."));
     }
     EXPECT_EQ(Where(), Place(0, 0));
+
+    // An instance that is nowhere finds no way either.
+    for (const char* function : {"mp_linear_path", "mp_potential_path"}) {
+        for (float nowhere : {NAN, INFINITY}) {
+            mover->SetPosition(nowhere, 0);
+            EXPECT_EQ(Do(function, {path, 100, 0, 10, 2, ALL}), 0) << function << " from " << nowhere;
+        }
+    }
 }
 
 TEST_F(Steps, TurnAwayFromObstacles) {
