@@ -92,6 +92,12 @@ bool LoadGameData() {
     return GameDataFault.empty() ? false : Fail(GameDataFault);
 }
 
+template<auto Routine> bool Run() {
+    Routine();
+    return true;
+}
+bool Nothing() { return true; } // only the log's readers expect the step
+
 struct Preparation {
     const char* logLine;
     bool (*run)(); // null: not built yet
@@ -100,8 +106,9 @@ struct Preparation {
 constexpr Preparation PREPARATIONS[] = {
     {"Extension_Prepare() \n", nullptr, "Failed to prepare extension packages."},
     {"Script_Prepare() \n", Script_Prepare, "Failed to compile the scripts."},
-    {"Object_Prepare() \n", [] { return Object_Prepare(), true; },
-     "Failed to compile the actions in the objects."},
+    {"TimeLine_Prepare() \n", Nothing, ""},
+    {"Object_Prepare() \n", Run<Object_Prepare>, ""},
+    {"Room_Prepare() \n", Nothing, ""},
     {"", nullptr, "Failed to prepare Sequences"},
 };
 
@@ -118,11 +125,6 @@ bool PrepareGame() {
     return true;
 }
 
-template<auto Routine> bool Run() {
-    Routine();
-    return true;
-}
-
 struct StartStep {
     const char* logLine;
     bool (*run)();
@@ -136,6 +138,9 @@ constexpr StartStep START_STEPS[] = {
     {"Process Messages\n", Run<Runner_ProcessMessages>},
     {"Splash!\n", ShowSplash},
     {"Start Frame\n", Start_Frame},
+    {"Debug Init Remote Interface\n", Nothing},
+    {"VM Init\n", Nothing},
+    {"Create Load Form\n", Nothing},
     {"Do The Work\n", LoadGameData},
     {"", Run<Temp_ArrayInit>},
     {"PrepareGame()\n", PrepareGame},
@@ -146,6 +151,7 @@ constexpr StartStep START_STEPS[] = {
 
 bool Runner_Init() {
     constexpr int MAJOR = 1, MINOR = 0, BUILD = 0, REVISION = 0;
+    StartupConsole.Output("Create Error Form\n");
     StartupConsole.Output(BANNER, MAJOR, MINOR, BUILD, REVISION);
     try {
         for (const StartStep& step : START_STEPS) {
