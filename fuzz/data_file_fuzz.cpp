@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "graphics/device.h"
+#include "graphics/view.h"
 #include "host/gpu_recorder.h"
 #include "host/process.h"
 #include "object/objects.h"
@@ -24,7 +25,7 @@ namespace {
 packer::GameBuilder MakeGame(bool layers) {
     using packer::DrawPicture;
     packer::GameBuilder game{.layers = layers};
-    const packer::Picture picture = DrawPicture({"## #", " ###", "####"});
+    const packer::Picture picture = DrawPicture({"##.#", ".###", "####"});
     game.options.constants = {{"VersionMajor", "1"}};
     game.languageTexts = {"hello"};
     game.languages = {{"English", "US", {"Hello"}}};
@@ -45,8 +46,8 @@ packer::GameBuilder MakeGame(bool layers) {
                      .persistent = true,
                      .events = {{"Create", "push.i.e 1\npop.v.i self.a"}, {"Step", "call.i scr 0\npopz.v"}}}};
     game.embeddedImages = {{"image", picture}};
-    packer::Room room{.name = "room", .creationCode = "exit.i"};
-    room.views = {{.follow = "obj"}};
+    packer::Room room{.name = "room", .width = 32, .height = 24, .creationCode = "exit.i"};
+    room.views = {{.width = 32, .height = 24, .portWidth = 32, .portHeight = 24, .follow = "obj"}};
     if (layers) {
         room.layers = {
             {.name = "Instances", .instances = {{"obj", 1, 2}, {"obj_parent", 3, 4}}},
@@ -64,7 +65,10 @@ packer::GameBuilder MakeGame(bool layers) {
     return game;
 }
 
-const std::vector<uint8_t> GAMES[] = {MakeGame(true).Pack(), MakeGame(false).Pack()};
+const std::vector<uint8_t>& GetGame(bool layers) {
+    static const std::vector<uint8_t> games[] = {MakeGame(false).Pack(), MakeGame(true).Pack()};
+    return games[layers];
+}
 
 void Damage(std::vector<uint8_t>& file, const uint8_t* data, size_t size) {
     for (; size >= 6; data += 6, size -= 6) {
@@ -101,13 +105,16 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;
-    GameFile = GAMES[data[0] & 1];
+    GameFile = GetGame(data[0] & 1);
     Damage(GameFile, data + 1, size - 1);
     auto device = std::make_unique<GpuRecorder>();
     device->recording = false;
     GR_UseDevice(std::move(device));
     Runner_EarlyInit();
-    GR_D3D_Setup(nullptr, 640, 480, 0);
+    GameDisplay.backBufferSize = GameDisplay.windowSize = {32, 24};
+    ApplicationSurface.width = 32;
+    ApplicationSurface.height = 24;
+    GR_D3D_Setup(nullptr, 32, 24, 0);
     try {
         Play(GameFile);
     } catch (const WZZVLException&) {
