@@ -1,4 +1,4 @@
-// Clearing what is drawn into, or the part of it that the viewport shows.
+// Clearing what is drawn into, or the part of it that the viewport shows, and looking at its pixels.
 #include "graphics/colours.h"
 #include "graphics/device.h"
 #include "graphics/device_state.h"
@@ -94,6 +94,7 @@ void GR_Clear(uint32_t colour, float depth, int, int flags) {
 }
 
 uint32_t GR_GetPixel(int x, int y) {
-    auto pixel = GR_ReadScreenPixels(x, y, 1, 1);
+    TextureD3D* target = GR_D3D_GetRenderTargets().colour[0];
+    auto pixel = target ? GR_Texture_ReadPixels(target, x, y, 1, 1) : GR_ReadScreenPixels(x, y, 1, 1);
     return pixel ? pixel[0] : 0;
 }

@@ -113,5 +113,5 @@ void Display_SetVsync(bool on);
 // --- drawing ---
 enum ClearFlag : int { clearColour = 1, clearDepth = 2, clearStencil = 4, clearAll = 7 };
 void GR_Clear(uint32_t colour, float depth, int stencil, int flags);
-uint32_t GR_GetPixel(int x, int y);
+uint32_t GR_GetPixel(int x, int y); // of what is drawn into; 0 outside
 bool GR_ShadersSupported();

@@ -15,7 +15,7 @@ namespace {
 
 uint32_t drawColour = 0xFF000000; // its top byte is the draw alpha
 
-// Puts whole coordinates in the middle of their pixel's far corner, from where the device lights that pixel.
+// Points and lines on a whole coordinate light the pixel before it, so they are moved on to the next one.
 constexpr float Offset = 1;
 
 constexpr int MostSegments = 64;
@@ -42,7 +42,8 @@ std::span<TexturedVertex> ReserveTextured(int kind, int count) {
 // The white texture looks the same everywhere, so these need no texture coordinates.
 TexturedVertex Plain(float x, float y, uint32_t word) { return {0, 0, word, x, y, GR_Depth}; }
 
-// An edge on a whole coordinate would fall just short of the pixel's centre.
+// For the same reason an outline lies left of its area and above it. A little behind the whole coordinate,
+// its other sides lie around the area as well.
 float PastWhole(float edge) { return edge == std::floor(edge) ? edge + 0.01f : edge; }
 
 } // namespace
@@ -278,10 +279,16 @@ void GR_Draw_Healthbar(float x1, float y1, float x2, float y2, float amount, con
 
 // --- the corners of textured quads ------------------------------------------------------------------------
 
+std::array<uint32_t, 4> GR_AddCornerIds(std::array<uint32_t, 4> words) {
+    if (!CornerIdsEnabled) return words;
+    constexpr uint32_t LowestRed = 1, LowestBlue = 0x10000;
+    for (uint32_t corner = 0; corner < 4; corner++)
+        words[corner] = (words[corner] & ~(LowestRed | LowestBlue)) | (corner & 1 ? LowestRed : 0) |
+                        (corner & 2 ? LowestBlue : 0);
+    return words;
+}
+
 std::array<uint32_t, 4> GR_GetCornerColours(uint32_t colour, float alpha) {
     uint32_t word = Colour_PackAlpha(colour, Colour_AlphaToByte(alpha));
-    if (!CornerIdsEnabled) return {word, word, word, word};
-    constexpr uint32_t LowestRed = 1, LowestBlue = 0x10000;
-    uint32_t clean = word & ~(LowestRed | LowestBlue);
-    return {clean, clean | LowestRed, clean | LowestBlue, clean | LowestRed | LowestBlue};
+    return GR_AddCornerIds({word, word, word, word});
 }

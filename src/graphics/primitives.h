@@ -77,3 +77,4 @@ void GR_Draw_PrimitiveEnd();
 // Makes shaders see which corner a vertex is, in the lowest bits of red and blue.
 extern bool CornerIdsEnabled;
 std::array<uint32_t, 4> GR_GetCornerColours(uint32_t colour, float alpha);
+std::array<uint32_t, 4> GR_AddCornerIds(std::array<uint32_t, 4> words); // unchanged while that is off

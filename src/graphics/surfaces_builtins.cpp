@@ -157,7 +157,7 @@ struct TargetScope {
     }
 };
 
-void Copy(int destination, float x, float y, int source, float left, float top, float width, float height) {
+void Copy(int destination, int x, int y, int source, int left, int top, int width, int height) {
     TextureD3D* to = GR_Texture_GetTexture(GR_Surface_GetTexture(destination));
     TextureD3D* from = GR_Texture_GetTexture(GR_Surface_GetTexture(source));
     TargetScope scope;
@@ -165,21 +165,21 @@ void Copy(int destination, float x, float y, int source, float left, float top, 
     RenderStates.PushState();
     RenderStates.SetRenderState(rsBlend, 0);
     RenderStates.SetRenderState(rsDepthTest, 0);
-    GR_CopyTextureRect(to, x, y, from, left, top, width, height);
+    GR_CopyTextureRect(to, float(x), float(y), from, float(left), float(top), float(width), float(height));
     RenderStates.PopState();
 }
 
 void surface_copy(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int destination = Int(args, 0), source = Int(args, 3);
     if (!NeedSurface(destination) || !NeedSurface(source)) return;
-    Copy(destination, Float(args, 1), Float(args, 2), source, 0, 0, float(GR_Surface_GetWidth(source)),
-         float(GR_Surface_GetHeight(source)));
+    Copy(destination, Int(args, 1), Int(args, 2), source, 0, 0, GR_Surface_GetWidth(source),
+         GR_Surface_GetHeight(source));
 }
 void surface_copy_part(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int destination = Int(args, 0), source = Int(args, 3);
     if (!NeedSurface(destination) || !NeedSurface(source)) return;
-    Copy(destination, Float(args, 1), Float(args, 2), source, Float(args, 4), Float(args, 5), Float(args, 6),
-         Float(args, 7));
+    Copy(destination, Int(args, 1), Int(args, 2), source, Int(args, 4), Int(args, 5), Int(args, 6),
+         Int(args, 7));
 }
 
 // --- drawing them -----------------------------------------------------------------------------------------

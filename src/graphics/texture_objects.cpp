@@ -442,7 +442,7 @@ TextureD3D* GR_D3D_GetDisplayTarget() { return displayTarget; }
 
 void GR_D3D_CreateFallbackTexture() {
     const std::vector<uint32_t> white(16 * 16, 0xFFFFFFFF);
-    fallbackTexture = TextureD3D_Create(16, 16, 1, 0, textureRgba8);
+    fallbackTexture = TextureD3D_Create(16, 16, 1, createSurvivesFlush, textureRgba8);
     TextureD3D_Upload(fallbackTexture, 16, 16, white.data());
     TextureD3D_EnsureGPU(fallbackTexture, false, AnyMips);
 }

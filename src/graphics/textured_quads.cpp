@@ -39,14 +39,16 @@ TexturedVertex* Reserve(const Area& area) {
     return static_cast<TexturedVertex*>(VertexBuilder_Alloc(triangleList, area.texture, formatTextured, 6));
 }
 
+// Corners that two triangles share are written twice, not copied: reading back what was just written takes
+// longer.
 void WriteQuad(const Area& area, const Corners& corners, const Colours& colours) {
     TexturedVertex* out = Reserve(area);
     Write(out, corners[0], area.left, area.top, colours[0]);
     Write(out + 1, corners[1], area.right, area.top, colours[1]);
     Write(out + 2, corners[2], area.right, area.bottom, colours[2]);
-    out[3] = out[2];
+    Write(out + 3, corners[2], area.right, area.bottom, colours[2]);
     Write(out + 4, corners[3], area.left, area.bottom, colours[3]);
-    out[5] = out[0];
+    Write(out + 5, corners[0], area.left, area.top, colours[0]);
 }
 
 // Divided along the other diagonal, which shows when the corners differ in colour.
@@ -55,9 +57,9 @@ void WriteOtherQuad(const Area& area, const Corners& corners, const Colours& col
     Write(out, corners[0], area.left, area.top, colours[0]);
     Write(out + 1, corners[1], area.right, area.top, colours[1]);
     Write(out + 2, corners[3], area.left, area.bottom, colours[3]);
-    out[3] = out[1];
+    Write(out + 3, corners[1], area.right, area.top, colours[1]);
     Write(out + 4, corners[2], area.right, area.bottom, colours[2]);
-    out[5] = out[2];
+    Write(out + 5, corners[3], area.left, area.bottom, colours[3]);
 }
 
 // --- where the corners lie --------------------------------------------------------------------------------
@@ -96,15 +98,6 @@ uint32_t TruncatedAlpha(uint32_t colour, float alpha) {
 
 uint32_t RoundedAlpha(uint32_t colour, float alpha) {
     return Colour_PackAlpha(colour, uint32_t(std::lround(std::clamp(alpha * 255, 0.0f, 255.0f))));
-}
-
-// The numbers 0 to 3 in the lowest bits of red and blue, as GR_GetCornerColours has them.
-Colours WithCornerIds(Colours colours) {
-    constexpr uint32_t RedBit = 1, BlueBit = 0x10000;
-    for (uint32_t corner = 0; CornerIdsEnabled && corner < 4; corner++)
-        colours[corner] =
-            (colours[corner] & ~(RedBit | BlueBit)) | (corner & 1 ? RedBit : 0) | (corner & 2 ? BlueBit : 0);
-    return colours;
 }
 
 // --- what is cut out of the texture -----------------------------------------------------------------------
@@ -272,8 +265,8 @@ bool GR_TPE_DrawGeneral(const TPageEntry* entry, float left, float top, float wi
     float pageX = float(entry->x) + part.left, pageY = float(entry->y) + part.top;
     WriteQuad(PartOf(*page, pageX, pageY, pageX + part.width, pageY + part.height),
               turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
-              WithCornerIds({RoundedAlpha(colour1, alpha), RoundedAlpha(colour2, alpha),
-                             RoundedAlpha(colour3, alpha), RoundedAlpha(colour4, alpha)}));
+              GR_AddCornerIds({RoundedAlpha(colour1, alpha), RoundedAlpha(colour2, alpha),
+                               RoundedAlpha(colour3, alpha), RoundedAlpha(colour4, alpha)}));
     return true;
 }
 
@@ -342,14 +335,15 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
         for (int column = 0; column < columns.count; column++) {
             float left = columns.At(column) + float(entry->xOffset) * scaleX;
             float top = rows.At(row) + float(entry->yOffset) * scaleY;
+            const float right = left + width, bottom = top + height;
             // Tiles begin with their lower left corner, and so does the numbering of their colours.
             TexturedVertex* out = Reserve(area);
-            Write(out, {left, top + height}, area.left, area.bottom, colours[0]);
+            Write(out, {left, bottom}, area.left, area.bottom, colours[0]);
             Write(out + 1, {left, top}, area.left, area.top, colours[1]);
-            Write(out + 2, {left + width, top}, area.right, area.top, colours[2]);
-            out[3] = out[2];
-            Write(out + 4, {left + width, top + height}, area.right, area.bottom, colours[3]);
-            out[5] = out[0];
+            Write(out + 2, {right, top}, area.right, area.top, colours[2]);
+            Write(out + 3, {right, top}, area.right, area.top, colours[2]);
+            Write(out + 4, {right, bottom}, area.right, area.bottom, colours[3]);
+            Write(out + 5, {left, bottom}, area.left, area.bottom, colours[0]);
         }
     return true;
 }

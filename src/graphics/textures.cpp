@@ -92,7 +92,9 @@ int GR_Texture_CreateFromBitmap32(const CBitmap32* bitmap) {
 }
 
 int GR_Texture_Create(int width, int height, bool target) {
-    uint32_t flags = !target ? 0 : NewSurfacesHaveDepth ? createTarget | createDepth : createTarget;
+    // What was drawn into a target is nowhere else.
+    uint32_t flags = target ? createTarget | createSurvivesFlush : 0;
+    if (target && NewSurfacesHaveDepth) flags |= createDepth;
     return GR_Texture_AddTexture(TextureD3D_Create(width, height, 0, flags, textureRgba8), width, height);
 }
 

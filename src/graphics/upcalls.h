@@ -10,14 +10,12 @@
 
 class TextureD3D;
 
-// --- sprite
-// ---------------------------------------------------------------------------------------------------
+// --- sprite ----------------------------------------------------------------------------------------------
 
 void Background_InitTextures(); // when the device is there
 void Sprite_InitTextures();
 
-// --- room
-// -----------------------------------------------------------------------------------------------------
+// --- room ------------------------------------------------------------------------------------------------
 
 bool Room_GetCurrentSize(int& width, int& height); // false without a room
 bool Room_ViewShowsRoom(int view); // of the current room: visible, and not into a surface of its own
@@ -40,19 +38,16 @@ bool Camera_SetActiveView(const ViewRectangle& rectangle, const Matrix* view, co
 void GR_SetDefaultCamera(float x, float y, float width, float height, float angle);
 void Draw_RestoreGuiView(); // viewport, view and cull rectangle for drawing over the finished picture
 
-// --- skeleton
-// -------------------------------------------------------------------------------------------------
+// --- skeleton --------------------------------------------------------------------------------------------
 
 // The textures of a sprite's skeleton, page by page; none for any other sprite.
 std::vector<int> Skeleton_GetPageTextures(int sprite);
 
-// --- input
-// ----------------------------------------------------------------------------------------------------
+// --- input -----------------------------------------------------------------------------------------------
 
 void Input_GetMousePosition(int device, int& x, int& y); // in window pixels; devices 0 to 9
 
-// --- debug
-// ----------------------------------------------------------------------------------------------------
+// --- debug -----------------------------------------------------------------------------------------------
 
 void DebugOverlay_Init();
 void DebugOverlay_StartFrame();
@@ -61,8 +56,7 @@ void DebugOverlay_Hook();
 TextureD3D* DebugOverlay_FontTexture();
 void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// --- runner
-// ---------------------------------------------------------------------------------------------------
+// --- runner ----------------------------------------------------------------------------------------------
 
 // What the game's header says of its window. The build mode is 1 to 4, 2 where the header has none.
 struct GameWindowHeader {

@@ -65,6 +65,7 @@ class GpuOpenGL final : public GpuDevice {
         bool inUse = false;
         GLuint name = 0;
         GLuint framebuffer = 0; // with this texture alone, for copies
+        bool untouched = false; // a depth buffer: nothing was written since it was cleared to 1 and 0
         GpuTextureDescription description;
     };
     struct Buffer {

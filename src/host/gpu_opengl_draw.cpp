@@ -284,5 +284,7 @@ void GpuOpenGL::Draw(GpuTopology topology, int vertexCount, int firstVertex) {
         drawLayout->stride = vertexStride;
         drawLayout->offset = offset;
     }
+    if ((depthStencil.depthTest && depthStencil.depthWrite) || depthStencil.stencilTest)
+        if (Texture* depth = textures.Find(targets.depth)) depth->untouched = false;
     gl.DrawArrays(Mode(topology), firstVertex, vertexCount);
 }

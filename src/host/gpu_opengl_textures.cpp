@@ -244,8 +244,15 @@ void GpuOpenGL::ClearColour(int slot, const std::array<float, 4>& colour) {
     gl.Enable(GL_SCISSOR_TEST);
 }
 
+// Most games clear a depth buffer in every frame and never use it. Clearing it in earnest takes as long as
+// clearing the picture.
 void GpuOpenGL::ClearDepthStencil(float depth, int stencil) {
     if (!context) return;
+    if (Texture* target = textures.Find(targets.depth)) {
+        const bool plain = depth == 1 && stencil == 0;
+        if (plain && target->untouched) return;
+        target->untouched = plain;
+    }
     gl.Disable(GL_SCISSOR_TEST);
     gl.DepthMask(GL_TRUE);
     gl.StencilMask(0xFF);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <sstream>
-#include <utility>
 
 namespace {
 
@@ -103,7 +102,7 @@ GpuResult GpuRecorder::Resize(int width, int height) {
 GpuResult GpuRecorder::Present(int interval) {
     Note("present ", interval);
     presentCount++;
-    lastResult = losing ? GpuResult::lost : std::exchange(nextPresent, GpuResult::ok);
+    lastResult = losing ? GpuResult::lost : GpuResult::ok;
     return lastResult;
 }
 

@@ -51,7 +51,6 @@ class GpuRecorder final : public GpuDevice {
 
     // The next Present answers `lost`; until the device is opened again everything that can fail does.
     void LoseDevice() { losing = true; }
-    void AnswerNextPresent(GpuResult answer) { nextPresent = answer; }
     void ClearRecord();
 
     // What a constant buffer slot holds now, as a record of the caller's.
@@ -133,7 +132,6 @@ class GpuRecorder final : public GpuDevice {
     std::vector<Object> objects;
     bool open = false, losing = false;
     GpuResult lastResult = GpuResult::ok;
-    GpuResult nextPresent = GpuResult::ok;
     GpuCapabilities capabilities;
     GpuRecordedDraw state;
     GpuBuffer vertexBuffer = GpuBuffer::none;

@@ -1,72 +1,35 @@
 #include "sprite/backgrounds.h"
 
-#include <algorithm>
-#include <string>
-#include <vector>
-
-#include "core/consoles.h"
 #include "core/game_format.h"
 #include "graphics/textured_quads.h"
 #include "graphics/upcalls.h"
 #include "sprite/builtin_tables.h"
+#include "sprite/resource_table.h"
 #include "value/arguments.h"
 
 namespace {
 
-struct BackgroundSlot {
-    std::unique_ptr<CBackground> background; // null for an empty place
-    std::string name;
-};
-std::vector<BackgroundSlot> Slots;
-
-// A damaged background leaves its place empty, and the game goes on without it.
-void LoadSlot(int32_t index, uint32_t offset, const ByteReader& file) {
-    try {
-        ByteReader record = file;
-        record.Seek(offset);
-        const uint32_t nameOffset = record.ReadUInt32();
-        std::string name = nameOffset ? file.TextAt(nameOffset) : "";
-        auto background = std::make_unique<CBackground>();
-        background->Load(record, file);
-        Slots[index] = {std::move(background), std::move(name)};
-    } catch (const DamagedData& damage) {
-        DebugConsole.Output("Background %d is damaged: %s\n", index, damage.what());
-    }
-}
+ResourceTable<CBackground> Backgrounds("Background");
 
 } // namespace
 
 // --- the table ---------------------------------------------------------------------------------------------
 
-void Background_Init() { Slots.clear(); }
-void Background_Free() { Slots.clear(); }
+void Background_Init() { Backgrounds.Clear(); }
+void Background_Free() { Backgrounds.Clear(); }
 
 bool Background_Load(ByteReader chunk, const ByteReader& file) {
-    Slots.clear();
-    Slots.resize(chunk.ReadCount(sizeof(uint32_t)));
-    for (size_t index = 0; index < Slots.size(); ++index)
-        if (const uint32_t offset = chunk.ReadUInt32()) LoadSlot(static_cast<int32_t>(index), offset, file);
+    Backgrounds.Load(chunk, file, &CBackground::Load);
     return true;
 }
 
 // Backgrounds lie on texture pages, whose textures are made when they are first drawn.
 void Background_InitTextures() {}
 
-CBackground* Background_Get(int32_t index) {
-    return index >= 0 && static_cast<size_t>(index) < Slots.size() ? Slots[index].background.get() : nullptr;
-}
-
+CBackground* Background_Get(int32_t index) { return Backgrounds.Get(index); }
 bool Background_Exists(int32_t index) { return Background_Get(index); }
-
-const char* Background_GetName(int32_t index) {
-    return Background_Exists(index) ? Slots[index].name.c_str() : "<undefined>";
-}
-
-int32_t Background_Find(const char* name) {
-    auto slot = std::ranges::find_if(
-        Slots, [=](const BackgroundSlot& slot) { return slot.background && slot.name == name; });
-    return slot != Slots.end() ? static_cast<int32_t>(slot - Slots.begin()) : -1;
-}
+const char* Background_GetName(int32_t index) { return Backgrounds.GetName(index); }
+int32_t Background_Find(const char* name) { return Backgrounds.Find(name); }
 
 // --- one background ----------------------------------------------------------------------------------------
 

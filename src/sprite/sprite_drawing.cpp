@@ -18,8 +18,6 @@ bool SkeletonBlendModes = false;
 
 namespace {
 
-constexpr uint32_t WHITE = 0xFFFFFFFF;
-
 float ToRadians(float degrees) { return degrees * 3.1415927f / 180; }
 
 // --- which frame -------------------------------------------------------------------------------------------

@@ -1,51 +1,23 @@
 #include "sprite/sprites.h"
 
 #include <cmath>
-#include <deque>
-#include <string>
 
-#include "core/consoles.h"
 #include "core/robin_hood_map.h"
 #include "graphics/upcalls.h"
 #include "sprite/nine_slice.h"
+#include "sprite/resource_table.h"
 #include "sprite/skeleton_payload.h"
 #include "sprite/upcalls.h"
 #include "sprite/vector_sprites.h"
 
 namespace {
 
-struct SpriteSlot {
-    std::unique_ptr<CSprite> sprite; // null for an empty place
-    std::string name;
-};
-
-std::deque<SpriteSlot> Slots; // names stay where they are: the map and the sprites refer to them
+ResourceTable<CSprite> Sprites("Sprite");
 CRobinHoodMap<const char*, int32_t> IndexByName;
 
 void EmptyTable() {
     IndexByName = CRobinHoodMap<const char*, int32_t>();
-    Slots.clear();
-}
-
-// A damaged sprite leaves its place empty, and the game goes on without it.
-void LoadSlot(int32_t index, uint32_t offset, const ByteReader& file) {
-    try {
-        ByteReader record = file;
-        record.Seek(offset);
-        const uint32_t nameOffset = record.ReadUInt32();
-        std::string name = nameOffset ? file.TextAt(nameOffset) : "";
-        auto sprite = std::make_unique<CSprite>();
-        sprite->LoadFromChunk(record, file);
-
-        SpriteSlot& slot = Slots[index];
-        slot.name = std::move(name);
-        sprite->index = index;
-        sprite->name = slot.name.c_str();
-        slot.sprite = std::move(sprite);
-        IndexByName.Insert(slot.name.c_str(), index);
-    } catch (const DamagedData& damage) {
-        DebugConsole.Output("Sprite %d is damaged: %s\n", index, damage.what());
-    }
+    Sprites.Clear();
 }
 
 } // namespace
@@ -57,25 +29,25 @@ void Sprite_FreeAll() { EmptyTable(); }
 
 bool Sprite_Load(ByteReader chunk, const ByteReader& file) {
     EmptyTable();
-    const int32_t count = chunk.ReadCount(sizeof(uint32_t));
-    Slots.resize(count);
-    for (int32_t index = 0; index < count; ++index)
-        if (const uint32_t offset = chunk.ReadUInt32()) LoadSlot(index, offset, file);
+    Sprites.Load(chunk, file, &CSprite::LoadFromChunk);
+    for (int32_t index = 0; index < Sprites.Size(); ++index)
+        if (CSprite* sprite = Sprites.Get(index)) {
+            sprite->index = index;
+            sprite->name = Sprites.GetName(index);
+            IndexByName.Insert(sprite->name, index);
+        }
     return true;
 }
 
 void Sprite_InitTextures() {
-    for (SpriteSlot& slot : Slots) {
-        if (!slot.sprite) continue;
-        slot.sprite->CreateTextures();
-        slot.sprite->CreateFrameEntries();
-    }
+    for (int32_t index = 0; index < Sprites.Size(); ++index)
+        if (CSprite* sprite = Sprites.Get(index)) {
+            sprite->CreateTextures();
+            sprite->CreateFrameEntries();
+        }
 }
 
-CSprite* Sprite_Get(int32_t index) {
-    return index >= 0 && index < Sprite_TableSize() ? Slots[index].sprite.get() : nullptr;
-}
-
+CSprite* Sprite_Get(int32_t index) { return Sprites.Get(index); }
 bool Sprite_Exists(int32_t index) { return Sprite_Get(index); }
 
 int32_t Sprite_Find(const char* name) {
@@ -83,25 +55,16 @@ int32_t Sprite_Find(const char* name) {
     return entry ? entry->value : -1;
 }
 
-const char* Sprite_GetName(int32_t index) {
-    return Sprite_Exists(index) ? Slots[index].name.c_str() : "<undefined>";
-}
-
-int32_t Sprite_Count() {
-    int32_t count = 0;
-    for (const SpriteSlot& slot : Slots)
-        if (slot.sprite) ++count;
-    return count;
-}
-
-int32_t Sprite_TableSize() { return static_cast<int32_t>(Slots.size()); }
+const char* Sprite_GetName(int32_t index) { return Sprites.GetName(index); }
+int32_t Sprite_Count() { return Sprites.Count(); }
+int32_t Sprite_TableSize() { return Sprites.Size(); }
 
 bool Sprite_Delete(int32_t index) {
     if (!Sprite_Exists(index)) return false;
-    SpriteSlot& slot = Slots[index];
     // Of two sprites with the same name the map knows the later one, which may not be this.
-    if (Sprite_Find(slot.name.c_str()) == index) IndexByName.Remove(slot.name.c_str());
-    slot = {};
+    const char* name = Sprite_GetName(index);
+    if (Sprite_Find(name) == index) IndexByName.Remove(name);
+    Sprites.Delete(index);
     return true;
 }
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <numeric>
 
-#include "core/consoles.h"
 #include "core/text_encodings.h"
 #include "graphics/textures.h"
+#include "sprite/resource_table.h"
 #include "sprite/sprites.h"
 #include "text/font_face.h"
 #include "text/glyph_cache.h"
@@ -76,37 +76,16 @@ float CFontZV::TextWidthN(const char32_t* text, size_t count, float spacing) con
 
 namespace {
 
-struct FontSlot {
-    std::unique_ptr<CFontZV> font; // null for an empty place
-    std::string name;
-};
-std::vector<FontSlot> Slots;
-
-// A damaged font leaves its place empty, and the game goes on without it.
-void LoadSlot(int32_t index, uint32_t offset, const ByteReader& file) {
-    try {
-        ByteReader record = file;
-        record.Seek(offset);
-        const uint32_t nameOffset = record.ReadUInt32();
-        std::string name = nameOffset ? file.TextAt(nameOffset) : "";
-        auto font = std::make_unique<CFontZV>();
-        font->LoadFromChunk(record, file);
-        Slots[size_t(index)] = {std::move(font), std::move(name)};
-    } catch (const DamagedData& damage) {
-        DebugConsole.Output("Font %d is damaged: %s\n", index, damage.what());
-    }
-}
+ResourceTable<CFontZV> Fonts("Font");
 
 int32_t AddToTable(std::unique_ptr<CFontZV> font) {
     if (!font) return -1;
-    const auto index = static_cast<int32_t>(Slots.size());
-    Slots.push_back({std::move(font), "__newfont" + std::to_string(index)});
-    return index;
+    return Fonts.Add(std::move(font), "__newfont" + std::to_string(Fonts.Size()));
 }
 
 bool ReplaceInTable(int32_t index, std::unique_ptr<CFontZV> font) {
-    if (!font || index < 0 || size_t(index) >= Slots.size()) return false;
-    Slots[size_t(index)].font = std::move(font);
+    if (!font || index < 0 || index >= Fonts.Size()) return false;
+    Fonts.Replace(index, std::move(font));
     return true;
 }
 
@@ -114,46 +93,28 @@ bool ReplaceInTable(int32_t index, std::unique_ptr<CFontZV> font) {
 
 void Font_Init() {
     FontFaces_Start();
-    Slots.clear();
+    Fonts.Clear();
 }
 
 void Font_Free() {
-    Slots.clear();
+    Fonts.Clear();
     FontFaces_Stop();
 }
 
 bool Font_Load(ByteReader chunk, const ByteReader& file) {
-    Slots.clear();
-    Slots.resize(size_t(chunk.ReadCount(sizeof(uint32_t))));
-    for (size_t index = 0; index < Slots.size(); ++index)
-        if (const uint32_t offset = chunk.ReadUInt32()) LoadSlot(static_cast<int32_t>(index), offset, file);
+    Fonts.Load(chunk, file, &CFontZV::LoadFromChunk);
     return true;
 }
 
-CFontZV* Font_Get(int32_t index) {
-    return index >= 0 && size_t(index) < Slots.size() ? Slots[size_t(index)].font.get() : nullptr;
-}
-
+CFontZV* Font_Get(int32_t index) { return Fonts.Get(index); }
 bool Font_Exists(int32_t index) { return Font_Get(index); }
-
-int32_t Font_Find(const char* name) {
-    auto slot =
-        std::ranges::find_if(Slots, [=](const FontSlot& slot) { return slot.font && slot.name == name; });
-    return slot != Slots.end() ? static_cast<int32_t>(slot - Slots.begin()) : -1;
-}
-
-const char* Font_GetName(int32_t index) {
-    return Font_Exists(index) ? Slots[size_t(index)].name.c_str() : "<undefined>";
-}
-
-int32_t Font_Count() {
-    return static_cast<int32_t>(
-        std::ranges::count_if(Slots, [](const FontSlot& slot) { return !!slot.font; }));
-}
+int32_t Font_Find(const char* name) { return Fonts.Find(name); }
+const char* Font_GetName(int32_t index) { return Fonts.GetName(index); }
+int32_t Font_Count() { return Fonts.Count(); }
 
 bool Font_Delete(int32_t index) {
     if (!Font_Exists(index)) return false;
-    Slots[size_t(index)] = {};
+    Fonts.Delete(index);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/game_format.h"
 #include "graphics/builtin_tables.h"
+#include "graphics/surfaces.h"
 #include "graphics/window_services.h"
 #include "support/call_builtin.h"
 #include "support/drawing_test.h"
@@ -95,6 +96,13 @@ TEST_F(PictureDrawing, GameCodeReadsWhatItDrew) {
     EXPECT_EQ(Draw("draw_getpixel", 1005, 1005).real, 0xFF0000);
     CurrentViewNumber = 0;
     Window_ClearViewPort(1);
+
+    // From the surface that is drawn into, as rooms are.
+    GR_Surface_SetTarget(0, GR_Surface_Create(8, 8));
+    Draw("draw_clear", 0x00FF00);
+    EXPECT_EQ(Draw("draw_getpixel", 3, 4).real, 0x00FF00);
+    GR_Surface_ResetTarget();
+    EXPECT_EQ(Draw("draw_getpixel", 3, 4).real, 0x0000FF);
 }
 
 TEST(DrawBuiltins, ColoursOfGameCode) {

@@ -69,6 +69,18 @@ TEST_F(PictureDrawing, BlendModes) {
     EXPECT_TRUE(MatchesStored(TakePicture(), "blend_modes"));
 }
 
+TEST_F(PictureDrawing, WhatWasDrawnBeforeAClearHidesNothing) {
+    Gpu("gpu_set_ztestenable", 1);
+    for (float depth : {0.0f, 100.0f}) { // the second rectangle lies behind the first
+        GR_Draw_Clear(0xFF000000);
+        GR_SetDepth(depth);
+        GR_Draw_Rectangle(0, 0, 20, 20, false);
+    }
+    Gpu("gpu_set_ztestenable", 0);
+    GR_SetDepth(0);
+    EXPECT_EQ(TakePicture().At(10, 10), 0xFFFFFFFF);
+}
+
 TEST_F(PictureDrawing, CopiesWhatStaysTheSame) {
     TextureD3D* picture = TextureD3D_Create(60, 40, 0, createTarget, textureRgba8);
     ASSERT_TRUE(GR_D3D_PushRenderTargets());

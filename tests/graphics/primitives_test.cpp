@@ -10,8 +10,8 @@ TEST_F(PictureDrawing, EveryPrimitive) {
         constexpr uint32_t wheel[] = {0x4040FF, 0x40FFFF, 0x40FF40, 0xFFFF40, 0xFF4040, 0xFF40FF};
         return wheel[i % 6];
     };
-    // Whole coordinates throughout: each shape must cover exactly the pixels from the first to the second
-    // corner.
+    // Whole coordinates throughout: lines and filled rectangles must cover exactly the pixels from the first
+    // to the second corner. The outline of a rectangle lies around these.
     GR_Draw_Point(2, 2);
     GR_Draw_PointColour(4, 2, colours(0));
     GR_Draw_Line(2, 5, 12, 5);

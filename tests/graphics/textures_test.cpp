@@ -7,6 +7,7 @@
 #include "graphics/builtin_tables.h"
 #include "graphics/image_blocks.h"
 #include "graphics/surfaces.h"
+#include "graphics/texture_pixels.h"
 #include "graphics/textured_quads.h"
 #include "loaded_pictures.h"
 #include "support/call_builtin.h"
@@ -138,6 +139,27 @@ TEST_F(Textures, OneTooLargeIsToldOnce) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "Attempting to create a texture of size 16500 x 1 in SetupD3DTexture, this is bigger than the "
               "maximum allowable dimension (16384)\n\n");
+}
+
+TEST_F(Textures, FlushingAllKeepsWhatIsNowhereElse) {
+    int surface = GR_Surface_Create(4, 4);
+    GR_Surface_SetTarget(0, surface);
+    GR_Draw_Clear(0xFF112233);
+    auto drawWithoutTexture = [] {
+        GR_Draw_PrimitiveBegin(pointList, -1);
+        GR_Draw_Vertex(1, 1);
+        GR_Draw_PrimitiveEnd();
+        VertexBuilder_Flush();
+    };
+    drawWithoutTexture();
+    CallBuiltin(GpuState_Builtins(), "draw_texture_flush");
+    drawWithoutTexture();
+    auto draws = TakeDraws();
+    EXPECT_EQ(draws.at(1).targets, draws.at(0).targets);
+    EXPECT_EQ(draws[1].textures, draws[0].textures);
+    GR_Surface_ResetTarget();
+    TextureD3D* picture = GR_Texture_GetTexture(GR_Surface_GetTexture(surface));
+    EXPECT_EQ(GR_Texture_ReadPixels(picture, 0, 0, 1, 1)[0], 0xFF112233);
 }
 
 // --- texture pages ----------------------------------------------------------------------------------------
