@@ -10,6 +10,7 @@
 #include <fstream>
 #include <malloc.h>
 #include <pthread.h>
+#include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -130,6 +131,12 @@ size_t Host_StackBytesLeft() {
 size_t Host_HeapBytesInUse() {
     const struct mallinfo2 heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
+}
+
+void* Host_ReserveMemory(size_t size) {
+    void* memory =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return memory != MAP_FAILED ? memory : nullptr;
 }
 
 // --- crashes and debuggers --------------------------------------------------------------------------------

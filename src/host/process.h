@@ -40,6 +40,8 @@ void Host_InstallCrashHandler(HostCrashHandler handler);
 
 size_t Host_StackBytesLeft(); // on the calling thread; cheap enough to ask on every call of a script
 size_t Host_HeapBytesInUse(); // by everybody in the process
+// Addresses for good. Memory comes with their first use, all zero. Null when there are not so many.
+void* Host_ReserveMemory(size_t size);
 
 bool Host_DebuggerAttached();
 void Host_BreakIntoDebugger();               // does nothing unless a debugger is attached

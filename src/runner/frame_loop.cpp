@@ -30,11 +30,11 @@
 bool GameRunning = false;
 bool DebuggerPause = false;
 int64_t Run_StepDelta = 0;
+bool Run_IsPaused = false;
 
 namespace {
 
 int64_t LastStep = 0;
-bool Paused = false;
 
 StepHook Hook = nullptr;
 int64_t CurrentFrame = 0;
@@ -56,12 +56,11 @@ void BeginStep() {
 // Saved games that are to be loaded come in here, before the game looks at anything.
 void ApplyQueuedLoad() {}
 
-// The game is paused for the one step after the player has turned to another program.
 void CheckPause() {
     const bool registered = Window_TakePauseEvent();
     if (registered) DebugConsole.Output("Pause event has been registered for this frame\n");
-    if (Paused && !registered) DebugConsole.Output("Pause event has been unregistered\n");
-    Paused = registered;
+    if (Run_IsPaused && !registered) DebugConsole.Output("Pause event has been unregistered\n");
+    Run_IsPaused = registered;
 }
 
 void ReadInput() {
@@ -175,6 +174,7 @@ bool Run_HandleRoomChange() {
 }
 
 void Run_Start() {
+    if (Runner_HasQuit()) return; // nobody waits for this game any more
     GameRunning = true;
     StartGame();
     DebuggerPause = false;

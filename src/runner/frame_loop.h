@@ -9,6 +9,7 @@ extern bool DebuggerPause; // frames then serve the debugger alone
 extern int Run_FramesLastSecond;
 extern int64_t Run_WorkTime;  // microseconds that the last frame took, without the waiting
 extern int64_t Run_StepDelta; // microseconds between the beginnings of the last two steps
+extern bool Run_IsPaused;     // for the one step after the player has turned to another program
 
 void Run_Start(); // enters the first room
 int Run_Frame();  // answers how many frames a second the game wants

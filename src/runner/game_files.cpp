@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "files/disk_paths.h"
 #include "files/upcalls.h"
 #include "host/dialogs.h"
 #include "host/files.h"
@@ -36,8 +37,6 @@ std::vector<uint8_t> File_ReadWhole(const std::string& path) {
 }
 
 namespace {
-
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
 std::string AskForGame() {
     const HostAnswer answer = Host_Ask({.kind = HostQuestionKind::openFile,
@@ -97,7 +96,7 @@ void Runner_FreeGameData() {
 // --- folders -----------------------------------------------------------------------------------------------
 
 std::string Runner_GetExePath() { return Host_ProgramPath(); }
-std::string Runner_GetProgramDirectory() { return FolderOf(Run_GameFilePath); }
+std::string Runner_GetProgramDirectory() { return Path_GetDirectory(Run_GameFilePath, true); }
 
 std::string Runner_GetSaveDirectory() {
     if (Header.projectName.empty() || !Header_CanNameFolder()) return "";

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/consoles.h"
+#include "files/disk_paths.h"
 #include "host/folders.h"
 #include "host/process.h"
 #include "runner/frame_loop.h"
@@ -15,9 +16,6 @@
 namespace {
 
 std::string WorkingDirectory;
-
-// Up to the last "/", which stays. A path without any names no folder.
-std::string FolderOf(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
 
 bool GetDebugMode(CInstance*, int, RValue& result) {
     result = RValue::Real(!GameHeader_DebuggerDisabled);
@@ -40,7 +38,7 @@ bool GetWorkingDirectory(CInstance*, int, RValue& result) {
     return true;
 }
 bool GetProgramDirectory(CInstance*, int, RValue& result) {
-    result = RValue::String(FolderOf(Host_ProgramPath()).c_str());
+    result = RValue::String(Path_GetDirectory(Host_ProgramPath(), true).c_str());
     return true;
 }
 
@@ -99,7 +97,7 @@ BuiltinVariableTable Game_Variables() { return ROWS; }
 
 void Variable_InitWorkingDirectory(const char* gameFile) {
     if (!WorkingDirectory.empty()) return;
-    WorkingDirectory = FolderOf(gameFile);
+    WorkingDirectory = Path_GetDirectory(gameFile, true);
     if (WorkingDirectory.empty()) return;
     const std::string rule(73, '#');
     StartupConsole.Output("%s\n", rule.c_str());

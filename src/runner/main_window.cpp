@@ -22,6 +22,7 @@ namespace {
 constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not worth a new back buffer
 
 bool ResizedByUser = false;
+bool HasQuit = false;
 int HeldButtons = 0;
 
 // --- creation ----------------------------------------------------------------------------------------------
@@ -37,7 +38,7 @@ HostSize FitToScreen(HostSize size) {
         if (keepAspect) size.height = size.height * screen.width / size.width;
         size.width = screen.width;
     }
-    if (!(Header.infoFlags & displayNoCaption) && size.height > highest) {
+    if (size.height > highest) {
         if (keepAspect) size.width = size.width * highest / size.height;
         size.height = highest;
     }
@@ -59,6 +60,7 @@ HostWindow* OpenWindow(HostSize size) {
 } // namespace
 
 bool Runner_CreateMainWindow(int width, int height) {
+    HasQuit = false;
     const HostSize size = FitToScreen({width, height});
     GameDisplay.window = OpenWindow(size);
     if (!GameDisplay.window) {
@@ -88,7 +90,10 @@ void Runner_ResendWindowIcons() {
 
 namespace {
 
-void Quit() { GameRunning = false; }
+void Quit() {
+    HasQuit = true;
+    GameRunning = false;
+}
 
 void Close() {
     OutputConsole.Output("###game_end###254\n");
@@ -213,4 +218,5 @@ void Runner_ShowMessage(const char* text) {
     Host_ShowMessage({.caption = caption.empty() ? "Zorvane" : caption, .text = text});
 }
 
+bool Runner_HasQuit() { return HasQuit; }
 bool Runner_TakeUserResize() { return std::exchange(ResizedByUser, false); }

@@ -6,6 +6,7 @@ bool Runner_CreateMainWindow(int width, int height); // false without a display
 void Runner_DestroyWindow();
 void Runner_ProcessMessages(); // does nothing on other threads than the main thread
 void Runner_PostQuit();        // ends the game at the next look at the events
+bool Runner_HasQuit();         // also while the game still loads
 void Runner_BringToFront();
 void Runner_ShowMessage(const char* text); // returns when the player has closed it
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/timing.h"
+#include "files/disk_paths.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/process.h"
@@ -20,8 +21,7 @@ namespace {
 using Words = std::vector<std::string>;
 
 std::string FindDefaultGame() {
-    const std::string program = Host_ProgramPath();
-    const std::string file = program.substr(0, program.rfind('/') + 1) + "data.win";
+    const std::string file = Path_GetDirectory(Host_ProgramPath(), true) + "data.win";
     return HostFile().Open(file, "rb") ? file : "";
 }
 

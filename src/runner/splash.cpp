@@ -45,7 +45,7 @@ void Splash_Show() {
     if (texture < 0) return;
     const bool before = GR_GetTextureInterpolation();
     GR_SetTextureInterpolation(true);
-    for (int frame = 0; frame < FRAMES; ++frame) {
+    for (int frame = 0; frame < FRAMES && !Runner_HasQuit(); ++frame) {
         Start_Frame();
         GR_Draw_Clear(0xFF000000);
         DrawPicture(texture);

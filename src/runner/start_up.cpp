@@ -69,6 +69,7 @@ bool ReadCode() {
     if (!Header_CanNameFolder())
         return Fail("The game cannot start: its name, \"" + Header.projectName +
                     "\", cannot be the name of a folder");
+    StartupConsole.Output("SavePrePend = %s\n", Runner_GetSaveDirectory().c_str());
     DebugInformation_Load(Run_GameFilePath);
     return true;
 }

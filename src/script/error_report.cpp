@@ -99,6 +99,7 @@ void Error_ReportFatal(const char* message) {
 
 void Error_Show(const char* text, bool abort) {
     if (ErrorAborting) return;
+    if (!Debug_IsEvaluating()) OutputConsole.Output("ERROR!!! :: %s\n", text); // the dialog may stay for long
     abort = abort || GameOptions_AbortOnError;
     if (ErrorDialogsEnabled && Host_DialogsAllowed()) {
         const bool chosen = Error_FormatDialogText(text, !abort);
@@ -106,7 +107,6 @@ void Error_Show(const char* text, bool abort) {
     }
     Run_ClearInput();
     ErrorLast = text;
-    if (!Debug_IsEvaluating()) OutputConsole.Output("ERROR!!! :: %s\n", text);
     ErrorOccurred = true;
     if (abort) {
         ErrorAborting = true;

@@ -35,7 +35,7 @@ constexpr int BUILTIN_MINIMUM = 16;
 constexpr size_t NATIVE_RESERVE = 256 * 1024;
 
 RValue* ReserveValues(size_t count) {
-    auto* values = static_cast<RValue*>(std::malloc(count * sizeof(RValue)));
+    auto* values = static_cast<RValue*>(Host_ReserveMemory(count * sizeof(RValue)));
     if (!values) throw std::bad_alloc();
     return values;
 }

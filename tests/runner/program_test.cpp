@@ -8,6 +8,7 @@
 #include <gmock/gmock.h>
 
 #include "core/consoles.h"
+#include "host/events.h"
 #include "host/process.h"
 #include "runner/packed_names.h"
 #include "support/played_game.h"
@@ -121,6 +122,21 @@ TEST_F(WholeProgram, AGameThatFailsHasSaidEverythingBefore) {
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(1),
                 AllOf(HasSubstr("last words\n"), HasSubstr("Step Event"), HasSubstr("broken")));
+}
+
+TEST_F(WholeProgram, AWindowClosedWhileTheGameLoadsStaysClosed) {
+    const TemporaryFile file(GameThatEndsWith(5));
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    Host_Start(0, nullptr, "test");
+    Runner_ParseCommandLine({"zorvane", "-game", file.path});
+    Runner_EarlyInit();
+    Host_PostQuit();
+    EXPECT_TRUE(Runner_Init());
+    EXPECT_FALSE(GameRunning);
+    Run_EndGame();
+    Runner_Shutdown();
+    Runner_ResetGlobals();
+    Host_Stop();
 }
 
 TEST_F(WholeProgram, HeadlessRunsPlayNoFrame) {
