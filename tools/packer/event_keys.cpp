@@ -72,6 +72,12 @@ bool ReadKey(std::string_view text, int& key) {
         key = text[0];
         return true;
     }
+    if (text.starts_with('F')) { // F1 to F12
+        constexpr int BEFORE_F1 = 111;
+        if (!ReadNumber(text.substr(1), key) || key < 1 || key > 12) return false;
+        key += BEFORE_F1;
+        return true;
+    }
     return ReadNumber(text, key);
 }
 
