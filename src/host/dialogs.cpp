@@ -5,8 +5,10 @@
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
+#include <pthread.h>
 #include <spawn.h>
 #include <sstream>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -41,6 +43,36 @@ std::string BreakLongLines(const std::string& text) {
     }
     return broken;
 }
+
+// While a message box is open nobody looks at the events: Ctrl+C has to end the program at once. The box is a
+// process of its own, which must not stay behind then.
+class OpenBoxMark {
+  public:
+    OpenBoxMark() {
+        static const int registered = pthread_atfork(nullptr, nullptr, [] {
+            if (isOpen) prctl(PR_SET_PDEATHSIG, SIGTERM);
+        });
+        (void)registered;
+        isOpen = true;
+        struct sigaction usual {};
+        usual.sa_handler = SIG_DFL;
+        sigaction(SIGINT, &usual, &onInterrupt);
+        sigaction(SIGTERM, &usual, &onEnd);
+    }
+    ~OpenBoxMark() {
+        sigaction(SIGINT, &onInterrupt, nullptr);
+        sigaction(SIGTERM, &onEnd, nullptr);
+        isOpen = false;
+    }
+    OpenBoxMark(const OpenBoxMark&) = delete;
+    OpenBoxMark& operator=(const OpenBoxMark&) = delete;
+
+  private:
+    static inline bool isOpen = false;
+    OpenDialogMark mark;
+    struct sigaction onInterrupt {
+    }, onEnd{};
+};
 
 // --- the desktop's dialog program -------------------------------------------------------------------------
 
@@ -207,9 +239,9 @@ int Host_ShowMessage(const HostMessage& message) {
                                     buttons.data(),
                                     nullptr};
     if (Host_CanShowDialogs()) {
-        OpenDialogMark mark;
+        OpenBoxMark mark;
         int pressed = -1;
-        if (SDL_ShowMessageBox(&box, &pressed) == 0) return pressed;
+        if (!Events_QuitIsUnderWay() && SDL_ShowMessageBox(&box, &pressed) == 0) return pressed;
     }
     LogUnseen(message.caption, message.text);
     return -1;
@@ -230,7 +262,7 @@ std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) {
 HostAnswer Host_Ask(const HostQuestion& question) {
     const std::unique_ptr<HostDialog> dialog = Host_OpenDialog(question);
     HostAnswer answer;
-    while (!dialog->Finished(answer)) {
+    while (!dialog->Finished(answer) && !Events_QuitIsUnderWay()) {
         Events_Take();
         Host_Sleep(10'000);
     }

@@ -7,6 +7,8 @@
 // queue until the engine polls.
 void Events_Take();
 
+bool Events_QuitIsUnderWay(); // the program should end: nobody waits for answers any more
+
 void Events_ForgetWindow(HostWindow* window); // before it is destroyed
 
 // While a dialog of ours is open, the window that loses the focus loses it to this program.

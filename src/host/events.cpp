@@ -234,6 +234,12 @@ void Events_Take() {
         Take(event);
 }
 
+bool Events_QuitIsUnderWay() {
+    return quitPosted || std::any_of(waiting.begin(), waiting.end(), [](const HostEvent& event) {
+               return event.kind == HostEventKind::quit;
+           });
+}
+
 void Events_ForgetWindow(HostWindow* window) {
     std::erase_if(waiting, [window](const HostEvent& event) { return event.window == window; });
     if (sizedWindow == window) sizedWindow = nullptr;

@@ -9,7 +9,7 @@
 #include "host/window.h"
 
 enum class HostEventKind {
-    quit,          // Host_PostQuit, or the system ends the program
+    quit,          // Host_PostQuit, Ctrl+C in the terminal, or the system ends the program
     close,         // the user wants the window closed
     size,          // a new client size: `size`, and `sizing` while the user is still at it
     sizingEnd,     // the user has let go of the window's edge
@@ -57,7 +57,7 @@ struct HostEvent {
 };
 
 bool Host_PollEvent(HostEvent& event); // false when there is none
-void Host_PostQuit();                  // from any thread; arrives after what is already under way
+void Host_PostQuit(); // from any thread, or a signal; arrives after what is already under way
 
 bool Host_IsKeyDown(int key);        // in step with the events
 bool Host_IsKeyDownNow(int key);     // on the keyboard, whatever has been polled

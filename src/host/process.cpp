@@ -15,6 +15,7 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include "host/events.h"
 #include "host/upcalls.h"
 
 namespace {
@@ -22,6 +23,18 @@ namespace {
 std::vector<std::string> commandLine;
 bool dialogsAllowed = true;
 HostCrashHandler crashHandler = nullptr;
+
+// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
+// the second time.
+void EndOnSignals() {
+    struct sigaction action {
+    }, before{};
+    action.sa_handler = [](int) { Host_PostQuit(); };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (int signal : {SIGINT, SIGTERM})
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+}
 
 } // namespace
 
@@ -37,6 +50,8 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
     // What follows from closing a window or losing the focus is the engine's to decide.
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    EndOnSignals();
 
     if (SDL_Init(SDL_INIT_EVENTS) != 0 || SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());

@@ -45,5 +45,6 @@ TestDisplay::~TestDisplay() {
 }
 
 void TestDisplay::Play(const std::string& actions) {
-    ASSERT_EQ(std::system(("xdotool " + actions).c_str()), 0) << "xdotool " << actions;
+    // A search for a window that never comes would last for ever.
+    ASSERT_EQ(std::system(("timeout 60 xdotool " + actions).c_str()), 0) << "xdotool " << actions;
 }
