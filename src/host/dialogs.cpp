@@ -2,6 +2,7 @@
 
 #include <SDL.h>
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
@@ -49,29 +50,32 @@ std::string BreakLongLines(const std::string& text) {
 class OpenBoxMark {
   public:
     OpenBoxMark() {
-        static const int registered = pthread_atfork(nullptr, nullptr, [] {
-            if (isOpen) prctl(PR_SET_PDEATHSIG, SIGTERM);
-        });
+        static const int registered = pthread_atfork(nullptr, nullptr, FollowProgram);
         (void)registered;
-        isOpen = true;
+        program = getpid();
         struct sigaction usual {};
         usual.sa_handler = SIG_DFL;
-        sigaction(SIGINT, &usual, &onInterrupt);
-        sigaction(SIGTERM, &usual, &onEnd);
+        sigaction(SIGINT, &usual, &before[0]);
+        sigaction(SIGTERM, &usual, &before[1]);
     }
     ~OpenBoxMark() {
-        sigaction(SIGINT, &onInterrupt, nullptr);
-        sigaction(SIGTERM, &onEnd, nullptr);
-        isOpen = false;
+        sigaction(SIGINT, &before[0], nullptr);
+        sigaction(SIGTERM, &before[1], nullptr);
+        program = 0;
     }
     OpenBoxMark(const OpenBoxMark&) = delete;
     OpenBoxMark& operator=(const OpenBoxMark&) = delete;
 
   private:
-    static inline bool isOpen = false;
+    static void FollowProgram() {
+        if (!program) return;
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        if (getppid() != program) _exit(1); // it ended before that
+    }
+
+    static inline pid_t program = 0; // while a box is open
     OpenDialogMark mark;
-    struct sigaction onInterrupt {
-    }, onEnd{};
+    std::array<struct sigaction, 2> before{}; // what the two signals did
 };
 
 // --- the desktop's dialog program -------------------------------------------------------------------------

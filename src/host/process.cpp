@@ -51,12 +51,12 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    EndOnSignals();
 
     if (SDL_Init(SDL_INIT_EVENTS) != 0 || SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());
     else if (!Host_HasDisplay())
         Host_Log("No display: windows stay invisible\n");
+    EndOnSignals(); // until here there was nothing to end in good order
 }
 
 void Host_Stop() { SDL_Quit(); }

@@ -26,9 +26,27 @@ pid_t Start(std::vector<const char*> words) {
     return program;
 }
 
+void Pause(int milliseconds) { std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds)); }
+
+// Unlike one that has ended and that nobody has asked for its state.
+bool Runs(pid_t process) {
+    return std::ifstream("/proc/" + std::to_string(process) + "/cmdline").peek() != EOF;
+}
+
+void WaitUntilItPlays(TestDisplay& display) {
+    display.Play("search --sync --onlyvisible --name 'Bat and Ball' >/dev/null");
+    Pause(1500);
+}
+
+// How it ended; one that does not is killed after half a minute.
 int StateAtTheEnd(pid_t program) {
     int state = 0;
-    EXPECT_EQ(waitpid(program, &state, 0), program);
+    for (int tries = 0; tries < 3000; ++tries) {
+        if (waitpid(program, &state, WNOHANG) == program) return state;
+        Pause(10);
+    }
+    kill(program, SIGKILL);
+    waitpid(program, &state, 0);
     return state;
 }
 
@@ -37,8 +55,7 @@ int StateAtTheEnd(pid_t program) {
 TEST(BatAndBallProgram, PlaysInItsWindowUntilItIsClosed) {
     TestDisplay display;
     const pid_t program = Start({});
-    display.Play("search --sync --onlyvisible --name 'Bat and Ball' >/dev/null");
-    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    WaitUntilItPlays(display);
     int state = 0;
     EXPECT_EQ(waitpid(program, &state, WNOHANG), 0) << "the game ended by itself";
     display.Play("keydown alt keydown F4 keyup F4 keyup alt");
@@ -50,23 +67,24 @@ TEST(BatAndBallProgram, PlaysInItsWindowUntilItIsClosed) {
 TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     TestDisplay display;
     pid_t program = Start({});
-    display.Play("search --sync --onlyvisible --name 'Bat and Ball' >/dev/null");
+    WaitUntilItPlays(display);
     kill(program, SIGINT);
     int state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFEXITED(state)) << "the game ends in its usual way";
 
-    // A message box is a process of its own.
+    // A message box is a process of its own; the desktop's message bus would be another one.
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
     program = Start({"-game", "/nowhere/data.win"});
     const std::string task = "/proc/" + std::to_string(program);
     pid_t box = 0;
     while (!(std::ifstream(task + "/task/" + std::to_string(program) + "/children") >> box)) {
         ASSERT_EQ(waitpid(program, &state, WNOHANG), 0) << "no message";
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        Pause(10);
     }
     kill(program, SIGINT);
     state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGINT);
-    for (int tries = 0; kill(box, 0) == 0 && tries < 500; ++tries)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_NE(kill(box, 0), 0) << "the message stays behind";
+    for (int tries = 0; Runs(box) && tries < 500; ++tries)
+        Pause(10);
+    EXPECT_FALSE(Runs(box)) << "the message stays behind";
 }
