@@ -27,12 +27,16 @@ void Execute(RValue& result, CInstance* self, CInstance* other, int id, int argc
 }
 
 void F_ScriptExecute(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
-    const int count = std::max(argc - 1, 0);
-    ArgumentBlock rest(count);
-    std::copy(args + 1, args + 1 + count, rest.Values());
-    Execute(result, self, other, Arg_GetInt32(args, 0), count, rest.Values());
-    // Scripts release their arguments, so what is left of them is what the caller still has to free.
-    std::copy(rest.Values(), rest.Values() + count, args + 1);
+    // Scripts release and replace their arguments, also when they fail. What is left of them goes back to the
+    // caller, who frees it.
+    struct Rest : ArgumentBlock {
+        Rest(int count, RValue* given) : ArgumentBlock(count), given(given) {
+            std::copy(given, given + count, Values());
+        }
+        ~Rest() { std::copy(Values(), Values() + Count(), given); }
+        RValue* given;
+    } rest(std::max(argc - 1, 0), args + 1);
+    Execute(result, self, other, Arg_GetInt32(args, 0), rest.Count(), rest.Values());
 }
 
 void F_ScriptExecuteExt(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {

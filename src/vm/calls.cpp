@@ -76,7 +76,7 @@ VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValu
     RValue* moved = arguments - missing;
     auto* record = reinterpret_cast<VMCallRecord*>(moved) - 1;
     if (record->Slots() - callee.function->slotCount < VM_Stack.low)
-        VM_ReportStackOverflow(callee.entry->Name());
+        VM_ReportStackOverflow(callee.entry ? callee.entry->Name() : "");
     if (missing > 0) {
         memmove(moved, arguments, argumentCount * sizeof(RValue));
         std::fill(moved + argumentCount, moved + argumentCount + missing, RValue::Undefined());

@@ -131,6 +131,12 @@ void DropHandled(VMCallExtras& extras) {
     delete handled;
 }
 
+void DropTry(VMCallExtras& extras) {
+    const VMTryRecord* block = extras.tries;
+    extras.tries = block->outer;
+    delete block;
+}
+
 // Intermediate values from that slot on will not be used any more.
 void AbandonValues(VMCallRecord& record, int firstSlot) {
     const auto& live = record.function->liveSets[record.function->OriginOf(record.step).live];
@@ -145,18 +151,23 @@ const VMStep* VM_Resume(VMExecFrame& frame) {
         VM_LeaveFunction(frame, frame.record->step);
     VMCallRecord& record = *frame.record;
     VMTryRecord& block = *Chosen.block;
+    const bool inFinally = !block.onCatch;
+    VMCallExtras& extras = *record.extras;
     AbandonValues(record, block.stackSlot);
-    RValue_CopyConstruct(record.Slot(block.stackSlot), ExceptionInFlight.value);
+    while (extras.tries != &block)
+        DropTry(extras);
+    record.self = block.self;
+    record.other = block.other;
+    // Finally blocks run in the same way without an exception, and do not expect it on the stack.
+    if (!inFinally) RValue_CopyConstruct(record.Slot(block.stackSlot), ExceptionInFlight.value);
     ExceptionInFlight.unwinding = false;
     VM_ArgumentArea = record.arguments;
     VM_ArgumentCount = record.argumentCount;
     CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
 
     // Handlers that this exception has thrown out of will not come to their end.
-    VMCallExtras& extras = *record.extras;
     while (extras.handled && extras.handled->level > block.level)
         DropHandled(extras);
-    const bool inFinally = !block.onCatch;
     extras.handled = new VMHandledException{
         .outer = extras.handled, .value = {}, .level = block.level, .inFinally = inFinally};
     RValue_CopyConstruct(extras.handled->value, ExceptionInFlight.value);
@@ -208,15 +219,23 @@ void VM_CloseTry() {
     const VMTryRecord* block = extras.tries;
     record->self = block->self;
     record->other = block->other;
-    if (!block->entered && block->onFinally && extras.handled) ++extras.handled->finallyBlocks;
-    extras.tries = block->outer;
-    delete block;
+    if (block->onFinally && extras.handled) {
+        // A catch block closes its own try block when it begins.
+        if (block->entered)
+            extras.handled->finallyFollows = true;
+        else
+            ++extras.handled->finallyBlocks;
+    }
+    DropTry(extras);
 }
 
 void VM_LeaveCatch() {
     VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
-    if (record && record->extras && record->extras->handled && !record->extras->handled->inFinally)
-        DropHandled(*record->extras);
+    if (!record || !record->extras || !record->extras->handled || record->extras->handled->inFinally) return;
+    VMCallExtras& extras = *record->extras;
+    const bool finallyFollows = extras.handled->finallyFollows;
+    DropHandled(extras);
+    if (finallyFollows && extras.handled) ++extras.handled->finallyBlocks;
 }
 
 bool VM_LeaveFinally() {
@@ -236,8 +255,6 @@ bool VM_LeaveFinally() {
 void VM_FreeTries(VMCallExtras& extras) {
     while (extras.handled)
         DropHandled(extras);
-    while (VMTryRecord* block = extras.tries) {
-        extras.tries = block->outer;
-        delete block;
-    }
+    while (extras.tries)
+        DropTry(extras);
 }

@@ -162,6 +162,7 @@ VMRun::~VMRun() {
 
 void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
                  int argc, RValue* args) {
+    if (ExceptionInFlight.unwinding) return; // whoever calls has not noticed yet
     if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
     if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());
     code->buffer->Prepare();

@@ -34,7 +34,8 @@ struct VMHandledException {
     RValue value;
     int level; // of the try block
     bool inFinally;
-    int finallyBlocks = 0; // of try blocks that ended without an exception, and are yet to run through
+    bool finallyFollows = false; // behind the catch block
+    int finallyBlocks = 0;       // yet to run through, though not on account of this exception
 };
 
 // What only some functions need.

@@ -44,6 +44,11 @@ inline int64_t WholeOrZero(const RValue& value) {
     return value.kind == VALUE_REAL && static_cast<double>(whole) == value.real ? whole : 0;
 }
 
+// Negative for what is no number.
+inline int64_t ArrayIndex(const RValue& index) {
+    return index.kind == VALUE_REAL ? Truncated(index.real) : index.kind == VALUE_INT32 ? index.int32 : -1;
+}
+
 // A cell of the object's own that can be used as it stands: set, and no property with a getter.
 inline RValue* PlainCell(const WZObjectBase* object, const VMStep* step) {
     const VariableMap* variables = object && !object->slots ? object->Variables() : nullptr;
@@ -316,10 +321,9 @@ L_RETURN : {
 
 L_GET_ELEMENT : {
     const RValue &container = SLOT(b), &index = SLOT(c);
-    if (container.kind != VALUE_ARRAY || index.kind != VALUE_REAL || (step->flags & VMSTEP_FREES_B))
-        HAND_TO(VM_GetElementStep);
+    if (container.kind != VALUE_ARRAY || (step->flags & VMSTEP_FREES_B)) HAND_TO(VM_GetElementStep);
     const RefDynamicArrayOfRValue* array = container.array;
-    const auto place = static_cast<uint64_t>(Truncated(index.real));
+    const auto place = static_cast<uint64_t>(ArrayIndex(index));
     if (!array || array->owner == 0 || place >= static_cast<uint32_t>(array->length))
         HAND_TO(VM_GetElementStep);
     const RValue& element = array->items[place];
@@ -329,11 +333,11 @@ L_GET_ELEMENT : {
 }
 L_SET_ELEMENT : {
     const RValue &container = SLOT(b), &index = SLOT(c), &value = SLOT(a);
-    if (container.kind != VALUE_ARRAY || index.kind != VALUE_REAL) HAND_TO(VM_SetElementStep);
+    if (container.kind != VALUE_ARRAY) HAND_TO(VM_SetElementStep);
     const RefDynamicArrayOfRValue* array = container.array;
     const bool mayWrite = array && array->owner != 0 && array->arrayFlags == 0 &&
                           (array->owner == CurrentArrayOwner || array->refCount == 1);
-    const auto place = static_cast<uint64_t>(Truncated(index.real));
+    const auto place = static_cast<uint64_t>(ArrayIndex(index));
     if (!mayWrite || place >= static_cast<uint32_t>(array->length)) HAND_TO(VM_SetElementStep);
     RValue& element = array->items[place];
     if (!IsOneOf(element, PLAIN_TO_STORE) || !IsOneOf(value, PLAIN_TO_STORE)) HAND_TO(VM_SetElementStep);

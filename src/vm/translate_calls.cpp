@@ -49,8 +49,8 @@ void VMTranslator::CallFunction(int id, int count) {
         id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep) : Emit(VMStepKind::CALL_BUILTIN);
     StepAt(step).extra = id;
     if (opensTry) {
-        NoteHandler(step, catches);
-        NoteHandler(step, finallies);
+        NoteHandler(step, catches, true);
+        NoteHandler(step, finallies, false);
     }
     PushResult(step, 16);
 }
@@ -78,14 +78,14 @@ bool VMTranslator::IsTryHook(int functionId) const {
            NAME == BuiltinFunctions[functionId].name;
 }
 
-// An exception is put on top of what lay on the stack when the block was opened.
-void VMTranslator::NoteHandler(int step, const VMItem& positionItem) {
+// A catch block finds the exception on top of what lay on the stack when the try block was opened.
+void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool takesException) {
     if (positionItem.place != VMItem::CONSTANT) Fail("a try block whose handlers are not known beforehand");
     const int handler = VM_ItemInt32(positionItem.constant);
     if (handler == -1) return;
     if (!code.IsInstruction(handler)) Fail("a try block with a handler where no instruction begins");
     Block block{handler, CurrentShape()};
-    block.second.push_back(16);
+    if (takesException) block.second.push_back(16);
     handlers.push_back({static_cast<int>(function.handlers.size()), block});
     function.handlers.push_back({step, handler, -1});
     if (!blocks.count(block)) waiting.push_back(block);

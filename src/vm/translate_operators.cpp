@@ -142,14 +142,14 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
 void VMTranslator::TranslateUnary() {
     const VMInstruction instruction = code.At(position);
     const int type = instruction.FirstType();
-    if (type > VMTYPE_STRING) return; // these stay as they are
-    if (instruction.Mode() != 0) SettleForEffects();
+    const bool scripted = instruction.Mode() == 1 || instruction.Mode() == 2;
+    if (type > VMTYPE_STRING && !scripted) return; // these stay as they are
+    if (scripted) SettleForEffects();
     VMItem operand = Pop(type);
     int flags = 0;
     const int b = Operand(operand, VMSTEP_FREES_B, flags);
     const int step = Emit(VMStepKind::UNARY, 0, b, 0, flags);
     const bool logicalNot = instruction.Opcode() == VMOP_NOT && instruction.Mode() == 1;
-    const bool scripted = instruction.Mode() == 1 || instruction.Mode() == 2;
     PushResult(step, logicalNot ? 4 : scripted || type == VMTYPE_STRING ? 16 : VM_ItemWidth(type));
 }
 

@@ -3,8 +3,8 @@
 // pushed only becomes a value of its own when somebody needs it in its place. Since widths and depths are
 // known for every instruction, code that would confuse them is found here and never runs.
 //
-// The same instruction can be reached with different things on the stack, as a finally block is after an
-// exception. It is then translated once for each.
+// The same instruction can be reached with different things on the stack. It is then translated once for
+// each.
 #pragma once
 
 #include <map>
@@ -149,7 +149,7 @@ class VMTranslator {
     void TranslateCall();
     void TranslateCallValue();
     void CallFunction(int id, int count);
-    void NoteHandler(int step, const VMItem& positionItem);
+    void NoteHandler(int step, const VMItem& positionItem, bool takesException);
     bool IsTryHook(int functionId) const;
     void TranslateReturn();
     void TranslateExit();

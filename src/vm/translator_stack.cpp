@@ -204,7 +204,7 @@ void VMTranslator::StoreInVariable(VMItem& value, int slot) {
         StepAt(last).a = static_cast<int16_t>(slot);
         StepAt(last).flags |= VMSTEP_TO_LOCAL;
     } else if (value.place == VMItem::CONSTANT && !IsStringConstant(value)) {
-        const int step = Emit(VMStepKind::LOAD_LOCAL, slot);
+        const int step = Emit(VMStepKind::LOAD_LOCAL, slot, 0, 0, VMSTEP_TO_LOCAL);
         StepAt(step).payload = value.constant.int64;
         StepAt(step).extra = static_cast<int32_t>(value.constant.kind);
     } else if (value.place == VMItem::VARIABLE) {

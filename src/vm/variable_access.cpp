@@ -63,6 +63,7 @@ WZObjectBase* VMAccess::ObjectOfTarget() const {
     case VALUE_BOOL: {
         const int number = RValue_ToInt32(*target);
         WZObjectBase* instance = Instance_FirstOfTarget(record.self, record.other, number);
+        if (!instance && kind == VMKIND_KEY) Error_Raise("Unable to get object for index %d\n", number);
         if (!instance) Error_Raise("Unable to find instance for object index %d", number);
         return instance;
     }

@@ -151,7 +151,8 @@ TEST(Programs, ArgumentsAndResults) {
          {"returns_number", "push.i.e 4\nret.i"},
          {"results",
           "call.i ends 0\ncall.i exits 0\ncall.i returns_number 0\ncall.i @@NewZVLArray@@ 3\nret.v"},
-         {"writes", "arguments 1\npush.s \"new\"\npop.v.s slot.0\nexit.i"},
+         {"writes", "arguments 1\npush.s \"new\"\npop.v.s slot.0\npush.s \"text\"\npop.v.s local.a\n"
+                    "push.i.e 0\npop.v.i local.a\nexit.i"},
          {"missing", "push.i.e 1\nconv.i.v\ncall.i 99999 1\nret.v"},
          {"by_number", "push.i.e 8\nconv.i.v\npush.i function second\nconv.i.v\ncall.i 499999 2\nret.v"}},
         FUNCTIONS);
@@ -179,6 +180,9 @@ TEST(Programs, ArgumentsAndResults) {
 
 TEST(Programs, ExceptionsFindTheirHandlers) {
     const std::string caught = "pop.v.v local.e\n" + CLOSE + Note("caught") + END_CATCH;
+    const std::string inner = Open("inner", "inner_last") + "call.i raises 0\npopz.v\n" + CLOSE +
+                              "b inner_last\ninner:\npopz.v\n" + CLOSE + Note("inner") + END_CATCH +
+                              "inner_last:\n" + Note("over") + END_FINALLY;
     Program program(
         {
             {"throws", "push.i.e 1\nconv.i.v\npop.v.v local.unused\n" + THROW + Note("never") + "exit.i"},
@@ -211,7 +215,24 @@ TEST(Programs, ExceptionsFindTheirHandlers) {
                                  "b end\ninner:\npopz.v\n" + CLOSE + Note("inner") +
                                  "call.i raises 0\npopz.v\n" + END_CATCH + CLOSE + "b end\nhandler:\n" +
                                  caught + "end:\npush.l.v local.e\npush.v value.message\nret.v"},
+            // A try statement that ended badly leaves nothing behind: no value on the stack of the loop
+            // around it, no other self, and no handler that a later exception could come to.
+            {"in_loop", "push.i.e 2\nagain:\n" + Open("handler", "outer_last") + Open(nullptr, "last") +
+                            "push.v global.thing\npush.i.e -9\npushenv leave\ninside:\n" + THROW +
+                            "leave:\npopenv inside\n" + CLOSE + "last:\npush.v self.mark\ncall.i note 1\n" +
+                            "popz.v\n" + END_FINALLY + CLOSE + "b outer_last\nhandler:\n" + caught +
+                            "outer_last:\n" + Note("finally") + END_FINALLY +
+                            "push.i.e 1\nsub.i.i\ndup.i\nconv.i.b\nbt again\npopz.i\n" + THROW + "exit.i"},
+            // Handlers with try statements inside: the inner exception is over, the outer one is not.
+            {"in_catch", Open("handler") + THROW + CLOSE + "exit.i\nhandler:\npop.v.v local.e\n" + CLOSE +
+                             inner + Note("caught") + END_CATCH + "exit.i"},
+            {"in_finally", Open("handler") + Open(nullptr, "last") + "call.i throws 0\npopz.v\n" + CLOSE +
+                               "last:\n" + inner + Note("finally") + END_FINALLY + CLOSE +
+                               "exit.i\nhandler:\n" + caught + "push.l.v local.e\nret.v"},
             {"uncaught", "call.i throws 0\nret.v"},
+            {"replaces", "arguments 1\npush.s \"new\"\npop.v.s slot.0\ncall.i raises 0\nret.v"},
+            {"executes", "push.s \"a\"\npush.s \"b\"\nadd.s.s\nconv.s.v\npush.i function replaces\nconv.i.v\n"
+                         "call.i script_execute 2\nret.v"},
             {"unset", Open("handler") + "push.l.v local.missing\npopz.v\n" + CLOSE + "exit.i\nhandler:\n" +
                           caught + "push.l.v local.e\npush.v value.message\nret.v"},
         },
@@ -223,7 +244,16 @@ TEST(Programs, ExceptionsFindTheirHandlers) {
     EXPECT_EQ(RunNoted(program, "outer"), "finally caught = thrown");
     EXPECT_EQ(RunNoted(program, "nested"), "finally after finally after caught = thrown");
     EXPECT_EQ(RunNoted(program, "second_throw"), "inner caught = raised");
+    ScopedValue thing;
+    JS_NewPlainObject(thing);
+    GlobalObject->Add("thing", thing, PROPERTY_NORMAL);
+    GlobalObject->AddString("mark", "own", PROPERTY_NORMAL);
+    EXPECT_EQ(RunNoted(program, "in_loop"), "own caught finally own caught finally "
+                                            "= error: Unable to find a handler for exception thrown\n");
+    EXPECT_EQ(RunNoted(program, "in_catch"), "inner over caught = undefined");
+    EXPECT_EQ(RunNoted(program, "in_finally"), "inner over finally caught = thrown");
     EXPECT_EQ(RunNoted(program, "uncaught"), "= error: Unable to find a handler for exception thrown\n");
+    EXPECT_EQ(RunNoted(program, "executes"), "= error: raised");
     EXPECT_THAT(RunNoted(program, "unset"), testing::HasSubstr("local variable missing("));
     EXPECT_EQ(VM_ArgumentCount, 0);
 }
