@@ -1,5 +1,5 @@
 // Surfaces as pictures: drawn, copied into each other, and taken back into memory.
-#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "core/consoles.h"
@@ -7,6 +7,8 @@
 #include "graphics/device.h"
 #include "graphics/image_sizes.h"
 #include "graphics/matrices.h"
+#include "graphics/render_state.h"
+#include "graphics/shaders.h"
 #include "graphics/surfaces.h"
 #include "graphics/texture_objects.h"
 #include "graphics/texture_pixels.h"
@@ -55,6 +57,28 @@ void GR_Surface_DrawTiled(int id, float x, float y, float scaleX, float scaleY, 
                           float left, float top, float width, float height, uint32_t colour, float alpha) {
     GR_Texture_DrawTiled(GR_Surface_GetTexture(id), 0, 0, x, y, scaleX, scaleY, across, down, left, top,
                          width, height, colour, alpha);
+}
+
+namespace {
+
+bool IsNear(float number, float wanted) { return std::abs(number - wanted) < 1e-5f; }
+
+// Whether one unit is one pixel, from the target's upper left corner on.
+bool ViewShowsPixels() {
+    const Matrix& m = GR_GetMatrix(matrixWorldViewProjection);
+    const GpuRect& view = CurrentViewport;
+    return view.x == 0 && view.y == 0 && IsNear(m[0], 2 / float(view.width)) &&
+           IsNear(m[5], -2 / float(view.height)) && IsNear(m[12], -1) && IsNear(m[13], 1) &&
+           IsNear(m[1], 0) && IsNear(m[4], 0) && IsNear(m[3], 0) && IsNear(m[7], 0) && IsNear(m[15], 1);
+}
+
+} // namespace
+
+bool GR_Surface_CopyToView(int id, int x, int y) {
+    constexpr int AllChannels = 15;
+    if (Shader_IsBound() || RenderStates.GetRenderState(rsColourMask) != AllChannels || !ViewShowsPixels())
+        return false;
+    return GR_D3D_CopyToTarget(GR_Texture_GetTexture(GR_Surface_GetTexture(id)), x, y);
 }
 
 // --- copying ----------------------------------------------------------------------------------------------

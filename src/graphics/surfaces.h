@@ -41,7 +41,6 @@ bool GR_Surface_IsOnStack(int id);
 int GR_Surface_StackDepth(); // 0: drawing goes to the window
 
 // --- drawing them; see textured_quads.h, but angles are degrees here ---
-// Where the picture only has to be there, unchanged and of its own size, GR_D3D_CopyToTarget is much quicker.
 void GR_Surface_Draw(int id, float x, float y);
 void GR_Surface_DrawExt(int id, float x, float y, float scaleX, float scaleY, float angle, uint32_t colour,
                         float alpha);
@@ -54,6 +53,11 @@ void GR_Surface_DrawGeneral(int id, float left, float top, float width, float he
                             uint32_t colour3, uint32_t colour4, float alpha);
 void GR_Surface_DrawTiled(int id, float x, float y, float scaleX, float scaleY, bool across, bool down,
                           float left, float top, float width, float height, uint32_t colour, float alpha);
+
+// The same as drawing it without blending, at a hundredth of the price on a software renderer. False, with
+// nothing done, where something else would come out: in a view that scales or turns, with a shader of the
+// game's own or with some colours left out.
+bool GR_Surface_CopyToView(int id, int x, int y);
 
 // --- their pixels ---
 // What lies outside the surface is transparent. Null when there is no such surface.

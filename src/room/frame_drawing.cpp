@@ -278,6 +278,8 @@ void GR_BlitApplicationSurface(int surface, int x, int y, int width, int height,
     const float surfaceWidth = float(GR_Surface_GetWidth(surface)),
                 surfaceHeight = float(GR_Surface_GetHeight(surface));
     if (GR_Surface_GetTexture(surface) < 0 || surfaceWidth < 1 || surfaceHeight < 1) return;
+    const bool keepsSize = float(width) == surfaceWidth && float(height) == surfaceHeight;
+    if (resetStates && keepsSize && GR_Surface_CopyToView(surface, x, y)) return;
     if (resetStates)
         for (RenderState state :
              {rsCullMode, rsDepthTest, rsLighting, rsFog, rsBlend, rsAlphaTest, rsStencilTest})

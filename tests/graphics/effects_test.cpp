@@ -1,6 +1,7 @@
 // Pictures of what the states do to pixels.
 #include "graphics/builtin_tables.h"
 #include "graphics/lights.h"
+#include "graphics/surfaces.h"
 #include "graphics/textures.h"
 #include "support/call_builtin.h"
 #include "support/drawing_test.h"
@@ -102,6 +103,24 @@ TEST_F(PictureDrawing, CopiesWhatStaysTheSame) {
         for (int x = 0; x < 60; x++)
             ASSERT_EQ(screen.At(100 + x, 80 + y), copied.At(x, y)) << x << ", " << y;
     TextureD3D_Free(picture);
+}
+
+TEST_F(PictureDrawing, SurfacesAreCopiedOnlyWhereDrawingThemWouldGiveTheSame) {
+    const int surface = GR_Surface_Create(60, 40);
+    EXPECT_TRUE(GR_Surface_CopyToView(surface, 100, 80));
+    EXPECT_FALSE(GR_Surface_CopyToView(surface, 101, 80)) << "does not fit";
+    Gpu("gpu_set_colourwriteenable", 1, 0, 1, 1);
+    EXPECT_FALSE(GR_Surface_CopyToView(surface, 0, 0));
+    Gpu("gpu_set_colourwriteenable", 1, 1, 1, 1);
+    struct View {
+        float x, width, angle;
+    };
+    for (View view : {View{1, Width, 0}, {0, Width + 1, 0}, {0, Width, 5}}) {
+        GR_Set2DView(view.x, 0, view.width, Height, view.angle);
+        EXPECT_FALSE(GR_Surface_CopyToView(surface, 0, 0)) << view.x << ", " << view.width;
+    }
+    GR_Set2DView(0, 0, Width, Height, 0);
+    EXPECT_TRUE(GR_Surface_CopyToView(surface, 0, 0));
 }
 
 TEST_F(PictureDrawing, LitSurfacesAndTheirTextures) {
