@@ -9,8 +9,8 @@
 
 namespace {
 
-// Every operator in the order of its opcode, from "and" on. The texts are those that games have always seen,
-// the wrong names in some of them included.
+// What the operators say. The texts are those that games have always seen, the wrong names in some of them
+// included.
 struct BitwiseWords {
     VMOperatorStyle style;
     const char* before; // the left operand has no value

@@ -116,7 +116,7 @@ RValue ToText(const Source& source) {
     return RValue::String(text);
 }
 
-// Small integers become reals on their way into a variable, large ones stay what they are.
+// Integers of 32 bits become reals on their way into a variable, those of 64 bits stay what they are.
 RValue ToVariable(const Source& source) {
     switch (source.type) {
     case VMTYPE_INT64:

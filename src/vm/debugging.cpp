@@ -103,10 +103,6 @@ std::vector<VMCallView> VM_Calls() {
 
 namespace {
 
-WZObjectBase* LocalsObject(const VMCallRecord& record) {
-    return record.extras ? record.extras->locals : nullptr;
-}
-
 void CopyToStruct(VMCallRecord& record, WZObjectBase* locals) {
     OwnerScope owner(locals);
     for (size_t i = 0; i < record.function->localIds.size(); ++i) {
@@ -129,7 +125,7 @@ void VM_CopyLocals(const VMCallView& call, RValue& locals) {
     WZObjectBase* copy = Locals_Create(std::max(GameCode.maxLocalCount, 1));
     locals = RValue::Object(copy);
     CopyToStruct(record, copy);
-    const WZObjectBase* object = LocalsObject(record);
+    const WZObjectBase* object = record.LocalsObject();
     if (!object || !object->Variables()) return;
     OwnerScope owner(copy);
     for (const VariableMap::Entry& entry : *object->Variables())
@@ -153,7 +149,7 @@ void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObj
         code.decoded ? code.decoded->FunctionAt(0, 0, VMLocalsPlace::IN_OBJECT, false) : nullptr;
     if (!function) return;
     VMCallRecord* paused = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
-    WZObjectBase* existing = paused ? LocalsObject(*paused) : nullptr;
+    WZObjectBase* existing = paused ? paused->LocalsObject() : nullptr;
     WZObjectBase* locals = existing ? existing : Locals_Create(std::max(GameCode.maxLocalCount, 1));
     if (paused && !existing) CopyToStruct(*paused, locals);
     {

@@ -66,6 +66,7 @@ struct alignas(16) VMCallRecord {
     // A place as steps name it, in halves of a value: the processor adds those without extra work.
     RValue& Slot(int place) { return *reinterpret_cast<RValue*>(reinterpret_cast<int64_t*>(this) + place); }
     RValue& Local(int index) { return Slots()[-1 - index]; }
+    WZObjectBase* LocalsObject() const { return extras ? extras->locals : nullptr; }
     VMCallExtras& Extras() {
         if (!extras) extras = new VMCallExtras;
         return *extras;

@@ -123,5 +123,11 @@ struct VMInstruction {
     }
 };
 
+// A conv instruction between two types.
+constexpr uint32_t VM_ConversionWord(int type, int targetType) {
+    return uint32_t{VMOP_CONV} << 24 | static_cast<uint32_t>(targetType) << 20 |
+           static_cast<uint32_t>(type) << 16;
+}
+
 // For the reader that translates the code of older games: what follows an instruction word of that type.
 int VM_DataTypeSize(int type);

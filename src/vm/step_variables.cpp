@@ -134,7 +134,7 @@ const VMStep* VM_SetMemberStep(VMExecFrame& frame, const VMStep* step) {
 // push.l in a function that keeps its locals in a struct.
 const VMStep* VM_ReadLocalStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
-    const WZObjectBase* locals = record.extras ? record.extras->locals : nullptr;
+    const WZObjectBase* locals = record.LocalsObject();
     const RValue* cell = locals ? locals->FindSlot(step->extra) : nullptr;
     if (!cell || cell->kind == VALUE_UNSET) VM_ReportUnset(frame, record.function->OriginOf(step).position);
     RValue_CopyConstruct(record.Slot(step->a), *cell);
@@ -180,15 +180,10 @@ bool DeleteVariable(const VMAccess& access) {
     WZObjectBase* holder = nullptr;
     RValue* cell = nullptr;
     switch (access.kind) {
-    case VMKIND_LOCAL: {
+    case VMKIND_LOCAL:
         // Locals stay; the answer only tells whether this one holds undefined.
-        const int index = access.record.function->FindLocal(access.id);
-        const WZObjectBase* locals = access.record.extras ? access.record.extras->locals : nullptr;
-        const RValue* local = locals       ? locals->FindSlot(access.id)
-                              : index >= 0 ? &access.record.Local(index)
-                                           : nullptr;
-        return local && RValue_GetKind(*local) == VALUE_UNDEFINED;
-    }
+        cell = VM_FindLocal(access.record, access.id, holder);
+        return cell && RValue_GetKind(*cell) == VALUE_UNDEFINED;
     case VMKIND_KEY:
         return DeleteFromStruct(access);
     case VMKIND_SCOPE_CHAIN:

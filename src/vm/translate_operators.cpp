@@ -50,11 +50,6 @@ int ResultWidth(VMInstruction instruction) {
     return VM_ItemWidth(left) == 4 && (VM_ItemWidth(right) == 4 || right == VMTYPE_STRING) ? 4 : 8;
 }
 
-uint32_t ConversionWord(int type, int targetType) {
-    return uint32_t{VMOP_CONV} << 24 | static_cast<uint32_t>(targetType) << 20 |
-           static_cast<uint32_t>(type) << 16;
-}
-
 } // namespace
 
 // --- constants --------------------------------------------------------------------------------------------
@@ -193,7 +188,7 @@ VMItem VMTranslator::Converted(VMItem item, int type, int targetType) {
             ? type != VMTYPE_VARIABLE
             : intoVariable && (type == VMTYPE_DOUBLE || type == VMTYPE_FLOAT || type == VMTYPE_INT64 ||
                                type == VMTYPE_STRING || (type == VMTYPE_BOOL && item.isTruth));
-    const uint32_t word = ConversionWord(type, targetType);
+    const uint32_t word = VM_ConversionWord(type, targetType);
     if (!keepsValue && item.place == VMItem::CONSTANT && type <= VMTYPE_BOOL && !isString &&
         targetType != VMTYPE_STRING) {
         RValue result = RValue::Undefined();

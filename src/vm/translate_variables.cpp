@@ -224,9 +224,9 @@ void VMTranslator::TranslateDelete(Reference& reference) {
 // An index that was only just made an integer is read from where it came from, which saves that step.
 int VMTranslator::IndexOperand(VMItem& index, int& flags) {
     const int last = static_cast<int>(function.steps.size()) - 1;
-    constexpr uint32_t TO_INTEGER = uint32_t{VMOP_CONV} << 24 | VMTYPE_INT32 << 20 | VMTYPE_VARIABLE << 16;
     const bool isConversion = index.place == VMItem::HOME && index.producer == last && last >= 0 &&
-                              StepAt(last).kind == VMStepKind::UNARY && StepAt(last).word == TO_INTEGER;
+                              StepAt(last).kind == VMStepKind::UNARY &&
+                              StepAt(last).word == VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32);
     if (!isConversion) return Operand(index, 0, flags);
     const VMStep conversion = StepAt(last);
     function.steps.pop_back();

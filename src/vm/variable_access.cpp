@@ -78,9 +78,8 @@ WZObjectBase* VMAccess::ObjectOfTarget() const {
 int VM_IndexOf(const RValue& value) {
     if (RValue_GetKind(value) == VALUE_INT32) return value.int32;
     if (RValue_GetKind(value) == VALUE_REAL) return Real_ToInt32(value.real);
-    constexpr uint32_t TO_INTEGER = uint32_t{VMOP_CONV} << 24 | VMTYPE_INT32 << 20 | VMTYPE_VARIABLE << 16;
     RValue index = RValue::Undefined();
-    VM_Convert(TO_INTEGER, value, index);
+    VM_Convert(VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32), value, index);
     return index.int32;
 }
 
@@ -89,8 +88,6 @@ int VM_IndexOf(const RValue& value) {
 namespace {
 
 bool IsSet(const RValue* cell) { return cell && cell->kind != VALUE_UNSET; }
-
-WZObjectBase* LocalsOf(const VMCallRecord& record) { return record.extras ? record.extras->locals : nullptr; }
 
 // The collector must know on what object an array hangs while its elements are handed out.
 bool ReadCell(const VMAccess& access, RValue& cell, WZObjectBase* holder, RValue& result) {
@@ -109,14 +106,6 @@ bool WriteCell(const VMAccess& access, RValue& cell, WZObjectBase* holder, const
     return true;
 }
 
-// The place of a local variable, in the frame or in the function's struct.
-RValue* FindLocal(const VMAccess& access, WZObjectBase*& holder) {
-    holder = LocalsOf(access.record);
-    if (holder) return holder->FindSlot(access.id);
-    const int index = access.record.function->FindLocal(access.id);
-    return index >= 0 ? &access.record.Local(index) : nullptr;
-}
-
 // The argument that a variable of the argument scope names, by its own number or by its index.
 RValue* FindArgument(const VMAccess& access, int& index) {
     const int number = access.id - BuiltIn_InstanceVarCount - 2;
@@ -131,8 +120,15 @@ WZObjectBase* StaticsOf(const VMCallRecord& record) {
 
 } // namespace
 
+RValue* VM_FindLocal(VMCallRecord& record, int id, WZObjectBase*& holder) {
+    holder = record.LocalsObject();
+    if (holder) return holder->FindSlot(id);
+    const int index = record.function->FindLocal(id);
+    return index >= 0 ? &record.Local(index) : nullptr;
+}
+
 RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& holder) {
-    for (holder = LocalsOf(record); holder; holder = holder->prototype) {
+    for (holder = record.LocalsObject(); holder; holder = holder->prototype) {
         RValue* cell = holder->HasSlots() ? holder->FindSlot(id) : nullptr;
         if (IsSet(cell)) return cell;
     }
@@ -143,7 +139,7 @@ RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id) {
     const int slot = id & 0xFF, depth = id >> 8 & 0xFF;
     if (depth == 0) return slot < record.argumentCount ? &record.arguments[slot] : nullptr;
     // An enclosing function keeps its arguments in a struct within the struct in its first local.
-    const WZObjectBase* scope = LocalsOf(record);
+    const WZObjectBase* scope = record.LocalsObject();
     for (int i = 0; scope && i < depth; ++i)
         scope = scope->prototype;
     for (int variable = 0; scope && variable < 2; ++variable) {
@@ -154,7 +150,8 @@ RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id) {
 }
 
 RValue* VM_FindCellForWriting(const VMAccess& access) {
-    WZObjectBase* holder = access.kind == VMKIND_STATIC ? StaticsOf(access.record) : LocalsOf(access.record);
+    WZObjectBase* holder =
+        access.kind == VMKIND_STATIC ? StaticsOf(access.record) : access.record.LocalsObject();
     if (access.kind == VMKIND_LOCALS_CHAIN) return VM_FindInLocalsChain(access.record, access.id, holder);
     return holder ? &holder->GetSlot(access.id) : nullptr;
 }
@@ -247,10 +244,10 @@ bool VM_ReadVariable(const VMAccess& access, RValue& result) {
     case VMKIND_BUILTIN:
         return ReadUnscoped(access, result);
     case VMKIND_LOCAL:
-        cell = FindLocal(access, holder);
+        cell = VM_FindLocal(access.record, access.id, holder);
         return cell && ReadCell(access, *cell, holder, result);
     case VMKIND_LOCAL_OR_SELF:
-        cell = access.id >= FIRST_NAMED_VARIABLE ? FindLocal(access, holder) : nullptr;
+        cell = access.id >= FIRST_NAMED_VARIABLE ? VM_FindLocal(access.record, access.id, holder) : nullptr;
         if (IsSet(cell) && ReadCell(access, *cell, holder, result)) return true;
         return Variable_GetValue(record.self, access.id, access.index, result);
     case VMKIND_VALUE:
@@ -289,7 +286,7 @@ bool WriteUnscoped(const VMAccess& access, const RValue& value) {
 }
 
 bool WriteLocal(const VMAccess& access, const RValue& value) {
-    WZObjectBase* locals = LocalsOf(access.record);
+    WZObjectBase* locals = access.record.LocalsObject();
     if (!locals || !locals->HasSlots()) return true; // there is nowhere to keep it, and nobody minds
     return WriteCell(access, locals->GetSlot(access.id), locals, value);
 }

@@ -36,6 +36,8 @@ bool VM_WriteVariable(const VMAccess& access, const RValue& value);
 // The cell of a local or static variable, made when it is missing; null where there can be none.
 RValue* VM_FindCellForWriting(const VMAccess& access);
 
+// The place of a local variable, or null. `holder` is the function's struct, null for locals in the frame.
+RValue* VM_FindLocal(VMCallRecord& record, int id, WZObjectBase*& holder);
 // The cell of a variable in the locals of this function or of those around it, or null.
 RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& holder);
 // Argument `slot` of the function that lies `depth` scopes further out, or null.
