@@ -36,7 +36,8 @@ install_packages() {
   say "Installing ${missing[*]}"
   export DEBIAN_FRONTEND=noninteractive
   apt-get update -q </dev/null || say "The package lists could not be renewed; going on with the old ones"
-  apt-get install -q -y --no-install-recommends "${missing[@]}" </dev/null
+  # A new machine is often just updating itself: wait for that.
+  apt-get install -q -y --no-install-recommends -o DPkg::Lock::Timeout=600 "${missing[@]}" </dev/null
 }
 
 # build PRESET [TARGET...]: builds the named targets, or everything.
