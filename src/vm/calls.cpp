@@ -100,11 +100,16 @@ VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValu
     return *record;
 }
 
+void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot) {
+    constexpr int BELOW = -static_cast<int>(sizeof(RValue) / sizeof(int64_t));
+    for (const VMLiveSlots& slots : record.function->liveSets[record.function->OriginOf(step).live])
+        for (int i = 0, slot = slots.first; i < slots.count; ++i, slot += BELOW)
+            if (slot <= highestSlot) RValue_Release(record.Slot(slot));
+}
+
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     VMCallRecord& record = *frame.record;
-    if (abandoned)
-        for (int16_t slot : record.function->liveSets[record.function->OriginOf(abandoned).live])
-            RValue_Free(record.Slot(slot));
+    if (abandoned) VM_AbandonValues(record, abandoned, 0);
     for (int local = 0; local < record.function->localCount; ++local)
         RValue_Free(record.Local(local));
     if (record.extras) ReleaseExtras(record);

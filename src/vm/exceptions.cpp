@@ -137,13 +137,6 @@ void DropTry(VMCallExtras& extras) {
     delete block;
 }
 
-// Intermediate values from that slot on will not be used any more.
-void AbandonValues(VMCallRecord& record, int firstSlot) {
-    const auto& live = record.function->liveSets[record.function->OriginOf(record.step).live];
-    for (int16_t slot : live)
-        if (slot <= firstSlot) RValue_Release(record.Slot(slot));
-}
-
 } // namespace
 
 const VMStep* VM_Resume(VMExecFrame& frame) {
@@ -153,7 +146,7 @@ const VMStep* VM_Resume(VMExecFrame& frame) {
     VMTryRecord& block = *Chosen.block;
     const bool inFinally = !block.onCatch;
     VMCallExtras& extras = *record.extras;
-    AbandonValues(record, block.stackSlot);
+    VM_AbandonValues(record, record.step, block.stackSlot);
     while (extras.tries != &block)
         DropTry(extras);
     record.self = block.self;

@@ -126,8 +126,10 @@ struct VMCallee {
 // innermost afterwards.
 VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
                                int argumentCount);
-// Lets go of everything that the innermost function holds. `step` is null when it returned, else the step
-// that will never be finished.
+// Lets go of the intermediate values that exist while the step runs, from that slot downwards.
+void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot);
+// Lets go of everything that the innermost function holds. `abandoned` is null when it returned, else the
+// step that will never be finished.
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned);
 // Ends the process, with a word to the player or the log.
 [[noreturn]] void VM_ReportStackOverflow(const char* name);

@@ -107,6 +107,14 @@ struct VMStepOrigin {
     int32_t live;     // which intermediate values exist while the step runs: a place in liveSets
 };
 
+// Neighbours among the intermediate values, which lie below each other.
+struct VMLiveSlots {
+    int16_t first;
+    int16_t count;
+
+    auto operator<=>(const VMLiveSlots&) const = default;
+};
+
 // A variable that the program reads before this step, but that only the step itself looks at. Should it have
 // no value, the error belongs to the earlier instruction.
 struct VMPendingRead {
@@ -125,7 +133,7 @@ struct VMHandlerEntry {
 struct VMFunction {
     std::vector<VMStep> steps;
     std::vector<VMStepOrigin> origins; // one for each step
-    std::vector<std::vector<int16_t>> liveSets;
+    std::vector<std::vector<VMLiveSlots>> liveSets;
     std::vector<VMPendingRead> pendingReads; // in the order of steps, then of instructions
     std::vector<VMHandlerEntry> handlers;
     std::vector<int32_t> localIds; // the variable in slot -1, -2 ...

@@ -6,7 +6,7 @@
 namespace {
 
 // Code that leaves more on the stack with every turn of a loop would be translated for ever.
-constexpr int MOST_SHAPES = 64;
+constexpr int MOST_SHAPES = 8;
 
 struct LocalsObjectNeeded {};
 
@@ -119,8 +119,8 @@ void VMTranslator::AssignSlots() {
         if (step.kind == VMStepKind::RETURN) step.extra = locals;
     }
     for (auto& live : function.liveSets)
-        for (int16_t& slot : live)
-            assign(slot);
+        for (VMLiveSlots& slots : live)
+            assign(slots.first);
     for (VMPendingRead& read : function.pendingReads)
         assign(read.slot);
     function.localCount = locals;

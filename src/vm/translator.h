@@ -175,5 +175,5 @@ class VMTranslator {
     std::vector<Block> waiting;
     std::vector<std::pair<int, Block>> jumps;
     std::vector<std::pair<int, Block>> handlers; // by place in function.handlers
-    std::map<std::vector<int16_t>, int> liveSets;
+    std::map<std::vector<VMLiveSlots>, int> liveSets;
 };

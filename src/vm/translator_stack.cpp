@@ -241,15 +241,19 @@ int VMTranslator::EmitGeneral(VMHandler handler, int a, int b, int c, int flags)
 }
 
 int VMTranslator::LiveSet() {
-    std::vector<int16_t> live;
+    std::vector<VMLiveSlots> live;
+    const auto add = [&live](int home) {
+        const int slot = TemporarySlot(home);
+        if (!live.empty() && slot == live.back().first - live.back().count)
+            ++live.back().count;
+        else
+            live.push_back({static_cast<int16_t>(slot), 1});
+    };
     for (const VMItem& item : stack)
         if (item.place == VMItem::HOME)
-            live.push_back(static_cast<int16_t>(
-                TemporarySlot(item.home + (item.width == WITH_RECORD_WIDTH ? WITH_RECORD_SLOTS - 1 : 0))));
+            add(item.home + (item.width == WITH_RECORD_WIDTH ? WITH_RECORD_SLOTS - 1 : 0));
     for (int home : takenHomes)
-        live.push_back(static_cast<int16_t>(TemporarySlot(home)));
-    std::sort(live.begin(), live.end());
-    live.erase(std::unique(live.begin(), live.end()), live.end());
+        add(home);
     const auto [place, isNew] = liveSets.try_emplace(live, static_cast<int>(function.liveSets.size()));
     if (isNew) function.liveSets.push_back(live);
     return place->second;
@@ -258,7 +262,7 @@ int VMTranslator::LiveSet() {
 void VMTranslator::NotePendingReads() {
     std::vector<VMPendingRead> reads = takenReads;
     for (const VMItem& item : stack)
-        if (item.place == VMItem::VARIABLE)
+        if (item.place == VMItem::VARIABLE && !IsVerified(item.slot))
             reads.push_back({0, item.position, static_cast<int16_t>(item.slot)});
     std::sort(reads.begin(), reads.end(),
               [](const VMPendingRead& a, const VMPendingRead& b) { return a.position < b.position; });
