@@ -205,7 +205,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     TheWorld();
     std::vector<uint32_t> words = CodeMaker(data, std::min<size_t>(size, 4096)).Make();
     const std::string quick = Run(words, false), traced = Run(words, true);
-    if (!quick.empty() && !traced.empty() && quick != traced) {
+    // Numbers made of an address differ every time.
+    if (!quick.empty() && !traced.empty() && quick != traced && quick == Run(words, false)) {
         fprintf(stderr, "quick: %s\ntraced: %s\n", quick.c_str(), traced.c_str());
         __builtin_trap();
     }

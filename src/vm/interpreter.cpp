@@ -84,6 +84,10 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 
     RValue* slots = frame.record->Slots();
     uint32_t branches = BranchCount;
+    const struct Counted {
+        const uint32_t& branches;
+        ~Counted() { BranchCount = branches; } // exceptions leave as well
+    } counted{branches};
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
 #define SLOT(which) RECORD->Slot(step->which)
@@ -108,6 +112,15 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 
     goto * step->label;
 
+jump_by_handler : {
+    const VMStep* jump = step;
+    RECORD->step = jump;
+    step = jump->kind == VMStepKind::JUMP_TRUTH ? VM_JumpTruthStep(frame, jump)
+                                                : VM_JumpComparedStep(frame, jump);
+    slots = frame.record->Slots();
+    const bool jumped = step != jump + 1 && step != &VM_StopStep;
+    if (!jumped || ++branches % BRANCHES_PER_PUMP != 0) goto * step->label;
+}
 pump:
     RECORD->step = step;
     Runner_ProcessMessages();
@@ -116,7 +129,6 @@ pump:
 L_GENERAL:
     HAND_TO(step->handler);
 L_STOP:
-    BranchCount = branches;
     return;
 
     // --- values ---
@@ -233,7 +245,7 @@ L_JUMP_BOOL : {
 }
 L_JUMP_TRUTH : {
     const RValue& value = SLOT(b);
-    if (value.kind != VALUE_REAL && value.kind != VALUE_BOOL) HAND_TO(VM_JumpTruthStep);
+    if (value.kind != VALUE_REAL && value.kind != VALUE_BOOL) goto jump_by_handler;
     if ((value.real > 0.5) == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;
     NEXT;
 }
@@ -244,14 +256,14 @@ L_JUMP_TRUTH : {
     L_JUMP_##NAME : {                                                                                        \
         const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
         const double difference = left.real - right.real, tolerance = Math_Epsilon;                          \
-        if ((left.kind | right.kind) != VALUE_REAL || std::isnan(difference)) HAND_TO(VM_JumpComparedStep);  \
+        if ((left.kind | right.kind) != VALUE_REAL || std::isnan(difference)) goto jump_by_handler;          \
         if (CONDITION) JUMP_AWAY;                                                                            \
         NEXT;                                                                                                \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
         const RValue& left = SLOT(b);                                                                        \
         const double difference = left.real - step->number, tolerance = Math_Epsilon;                        \
-        if (left.kind != VALUE_REAL || std::isnan(difference)) HAND_TO(VM_JumpComparedStep);                 \
+        if (left.kind != VALUE_REAL || std::isnan(difference)) goto jump_by_handler;                         \
         if (CONDITION) JUMP_AWAY;                                                                            \
         NEXT;                                                                                                \
     }
@@ -263,7 +275,7 @@ L_JUMP_TRUTH : {
     COMPARISON(GREATER, difference > tolerance)
 #undef COMPARISON
 L_JUMP_COMPARED:
-    HAND_TO(VM_JumpComparedStep);
+    goto jump_by_handler;
 
     // --- calls ---
 
