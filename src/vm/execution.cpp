@@ -140,7 +140,10 @@ const VMStep* VMRun::RunUntilHandler(const VMStep* step) {
         return nullptr;
     }
     const bool resumes = ExceptionInFlight.unwinding && ExceptionInFlight.resumeFrame == &frame;
-    return resumes ? VM_Resume(frame) : nullptr;
+    if (!resumes) return nullptr;
+    frame.record->step = VM_Resume(frame);
+    VM_CountBranch(); // loops may lead through a handler
+    return frame.record->step;
 }
 
 VMRun::~VMRun() {

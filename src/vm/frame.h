@@ -108,6 +108,7 @@ inline void VM_CopyValue(RValue& place, const RValue& value) {
 // Runs until the run's first function returns, or an exception is on its way to a handler.
 void VM_RunSteps(VMExecFrame& frame, const VMStep* step);
 const void* VM_LabelOf(VMStepKind kind);
+void VM_CountBranch(); // that the loop did not take itself. Every few thousand of them the window is served
 extern const VMStep VM_StopStep; // what a handler answers to leave the loop
 
 // --- entering and leaving functions (calls.cpp) ---

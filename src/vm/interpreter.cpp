@@ -391,6 +391,10 @@ L_SET_OWNER:
 #undef HAND_TO
 }
 
+void VM_CountBranch() {
+    if (++BranchCount % BRANCHES_PER_PUMP == 0) Runner_ProcessMessages();
+}
+
 const void* VM_LabelOf(VMStepKind kind) {
     if (!Labels) {
         VMExecFrame none;
