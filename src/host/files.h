@@ -12,9 +12,8 @@
 
 #include "host/errors.h"
 
-// The absolute path with "." and ".." folded away; nothing on the way need exist, and links are not followed.
-// A
-// "/" at the end stays. An empty name gives an empty path.
+// The absolute path with "." and ".." folded away; nothing on the way need exist, and links are not
+// followed. A "/" at the end stays. An empty name gives an empty path.
 std::string Host_FullPath(std::string_view name);
 std::string Host_CurrentFolder();
 

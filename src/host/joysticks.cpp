@@ -10,8 +10,8 @@ SDL_Joystick* joysticks[FOLLOWED];
 
 bool Start() {
     if (SDL_WasInit(SDL_INIT_JOYSTICK)) return true;
-    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS,
-                "1");                          // whether the game then listens is its affair
+    // Whether a game in the background listens is its own affair.
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
     std::fill_n(joysticks, FOLLOWED, nullptr); // closed when the host stopped
     return SDL_InitSubSystem(SDL_INIT_JOYSTICK) == 0;
 }

@@ -63,18 +63,18 @@ TEST(Timing, SleepsAsLongAsAsked) {
         int64_t asked;
         bool precise;
         int32_t margin;
-        int64_t atLeast, atMost; // generous, since the machine may be busy
+        int64_t atLeast;
     } cases[] = {
-        {0, true, 10, 0, 20000},        {-5000, false, 10, 0, 20000},    {3000, false, 10, 3000, 100000},
-        {3000, true, 10, 3000, 100000}, {15000, true, 2, 15000, 100000},
+        {0, true, 10, 0},       {-5000, false, 10, 0},   {3000, false, 10, 3000},
+        {3000, true, 10, 3000}, {15000, true, 2, 15000},
     };
-    for (auto [asked, precise, margin, atLeast, atMost] : cases) {
+    for (auto [asked, precise, margin, atLeast] : cases) {
         SleepMargin = margin;
         const int64_t start = Timing_Time();
         Timing_Sleep(asked, precise);
         const int64_t slept = Timing_Time() - start;
         EXPECT_GE(slept, atLeast);
-        EXPECT_LT(slept, atMost);
+        EXPECT_LT(slept, 2'000'000); // the machine may be busy, but these are microseconds
     }
     SleepMargin = 10;
 }

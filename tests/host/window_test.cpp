@@ -288,6 +288,9 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     std::unique_ptr<HostDialog> slow = Host_OpenDialog({HostQuestionKind::message, "", "slow", "", {}, {}});
     EXPECT_FALSE(slow->Finished(answer));
     slow.reset(); // closes it
+    Host_PostQuit(); // nobody waits for an answer any more
+    EXPECT_FALSE(Host_Ask({HostQuestionKind::message, "", "slow", "", {}, {}}).accepted);
+    EXPECT_THAT(Events(1), ElementsAre("quit"));
     EXPECT_LT(Host_Microseconds() - start, 5'000'000);
 
     setenv("PATH", "/nowhere", 1);
