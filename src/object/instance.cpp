@@ -111,7 +111,8 @@ CInstance* CInstance_FindById(int32_t id) {
 void CInstance::AddToIdMap() { InstanceIDMap().Insert(id, this); }
 
 void CInstance::RemoveFromIdMap() {
-    if (CInstance_FindById(id) == this) InstanceIDMap().Remove(id);
+    const auto* entry = InstanceIDMap().Find(id); // also ids that nobody could ask for
+    if (entry && entry->value == this) InstanceIDMap().Remove(id);
 }
 
 void CInstance_FreeIdHash() {

@@ -16,6 +16,7 @@ struct FrameFunctions {
     void (*updateActiveLists)();
     bool (*handleRoomChange)(); // true when the game has ended
 };
+const FrameFunctions& Run_GetFrameFunctions();
 using StepHook = void (*)(const FrameFunctions& functions);
 const FrameFunctions& Run_SetStepHook(StepHook hook); // is called in place of the step; null ends that
 

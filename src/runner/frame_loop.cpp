@@ -205,6 +205,8 @@ void Run_EndGame() {
 
 // --- sessions with other players ---------------------------------------------------------------------------
 
+const FrameFunctions& Run_GetFrameFunctions() { return FRAME_FUNCTIONS; }
+
 const FrameFunctions& Run_SetStepHook(StepHook hook) {
     Hook = hook;
     return FRAME_FUNCTIONS;

@@ -139,6 +139,18 @@ TEST_P(GamesOfBothKinds, DrawTheGreatestDepthFirst) {
     EXPECT_EQ(played.FrameNotes(), "c.Draw a.Draw b.Draw");
 }
 
+// Damaged files and old tools give ids that belong to nobody, or to two at once.
+TEST_P(GamesOfBothKinds, LiveWithStrangeIds) {
+    GameBuilder game{.layers = Layers()};
+    game.objects = {{.name = "obj", .events = Noted({"Step"})}};
+    game.rooms = {RoomWith("room", {{"obj", 1, 1, -5}, {"obj", 2, 2, 100007}, {"obj", 3, 3, 100007}})};
+    PlayedGame played(game);
+    EXPECT_EQ(played.FrameNotes(), "Step Step Step");
+    RoomChangeRequest = 0;
+    played.Frames(1);
+    EXPECT_EQ(played.FrameNotes(), "Step Step Step");
+}
+
 // A restart is an end and a start in one process: nothing of the first run may be left.
 TEST_P(GamesOfBothKinds, StartAgainFromTheFirstRoom) {
     GameBuilder game{.layers = Layers()};
