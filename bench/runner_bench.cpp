@@ -97,7 +97,7 @@ BENCHMARK(StartToFirstFrame)->Unit(benchmark::kMillisecond)->UseRealTime()->Iter
 // Ten seconds of 60 frames each. The processor's time is that of a game which has nothing to do.
 void PacedFrames(benchmark::State& state) {
     packer::GameBuilder game;
-    game.rooms = {{.name = "room"}};
+    game.rooms = {{.name = "room", .width = 32, .height = 24}};
     const StartedGame started(game);
     Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
     FrameLimiting = true;

@@ -290,7 +290,7 @@ struct TileRow {
     float At(int tile) const { return first + float(tile) * step; }
 };
 
-constexpr int MostTiles = 1 << 24; // more would take minutes, and show nothing but noise
+constexpr int MostTiles = 1 << 21; // one for each pixel of a large screen; more show nothing but noise
 bool IsTooMuch(const TileRow& columns, const TileRow& rows) {
     return int64_t(columns.count) * rows.count > MostTiles;
 }
