@@ -55,7 +55,9 @@ Words PlayGame(const Words& words) {
 
 int Runner_Main() {
     ExitCode = 0;
-    UnpackFileNames(Host_CurrentFolder());
+    // Only where a game lies: the current folder may be the player's own, with files that are none of ours.
+    if (const std::string game = FindDefaultGame(); !game.empty())
+        UnpackFileNames(game.substr(0, game.rfind('/')));
     Words words = Host_CommandLine();
     words.insert(words.begin(), Host_ProgramPath());
     while (!words.empty())
