@@ -6,3 +6,7 @@
 extern "C" int dlclose(void*) { return 0; }
 
 extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1.so\n"; }
+
+// The leak report follows the thread-local blocks of libraries that were loaded at run time. Where it
+// misjudges one (the graphics driver's), it reads foreign memory and dies.
+extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
