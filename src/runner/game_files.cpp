@@ -57,7 +57,9 @@ std::vector<uint8_t> ReadGame(const std::string& path) {
         return {LinkRecord.embeddedData, LinkRecord.embeddedData + LinkRecord.embeddedSize};
     StartupConsole.Output("Reading File %s\n", path.c_str());
     std::vector<uint8_t> file = File_ReadWhole(path);
-    if (!file.empty())
+    if (file.empty())
+        OutputConsole.Output("FAILED to load File %s\n", path.c_str());
+    else
         StartupConsole.Output("Loaded File %s(%d)\n", path.c_str(), static_cast<int>(file.size()));
     return file;
 }
@@ -73,6 +75,7 @@ bool RunnerLoadGame() {
         DebugConsole.Output("There is no game to play: name its data file with -game FILE\n");
         return false;
     }
+    if (!LinkRecord.embeddedData) StartupConsole.Output("RunnerLoadGame() - %s\n", Run_GameFilePath.c_str());
     Variable_InitWorkingDirectory(Run_GameFilePath.c_str());
     StartupConsole.Output("WZG Game launching. Game file: %s\n", Run_GameFilePath.c_str());
     Options_ReadIni(Runner_GetProgramDirectory() + "options.ini");
