@@ -12,15 +12,16 @@
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
 #include "core/memory_manager.h"
-#include "object/builtin_variables.h"
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "runner/variable_tables.h"
+#include "object/variables/builtin_variables.h"
+#include "runner/registration/variable_tables.h"
 #include "script/link_record.h"
+#include "script/variables.h"
 #include "sprite/sprites.h"
 #include "support/packed_game.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 
 namespace {
 

@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "core/memory_manager.h"
-#include "data/buffer_table.h"
+#include "data/buffers/buffer_table.h"
 #include "data/builtin_tables.h"
-#include "data/ds_tables.h"
+#include "data/structures/ds_tables.h"
 #include "script/builtin_functions.h"
 #include "value/scoped_value.h"
 

@@ -7,14 +7,14 @@
 #include <cstdlib>
 #include <string>
 
-#include "graphics/device.h"
-#include "graphics/primitives.h"
-#include "graphics/texture_objects.h"
-#include "graphics/textured_quads.h"
-#include "graphics/textures.h"
-#include "graphics/vertex_batcher.h"
-#include "graphics/view.h"
-#include "host/gpu_recorder.h"
+#include "graphics/device/device.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/drawing/textured_quads.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
+#include "graphics/view/view.h"
+#include "host/fakes/gpu_recorder.h"
 
 namespace {
 

@@ -3,13 +3,14 @@
 #include <benchmark/benchmark.h>
 
 #include "core/memory_manager.h"
-#include "object/builtin_variables.h"
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "runner/variable_tables.h"
+#include "object/variables/builtin_variables.h"
+#include "runner/registration/variable_tables.h"
 #include "script/link_record.h"
-#include "value/collector.h"
+#include "script/variables.h"
+#include "value/collector/collector.h"
 #include "value/scoped_value.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include <map>
 
 #include "core/consoles.h"
-#include "core/timing.h"
-#include "host/clock.h"
-#include "runner/main_window.h"
+#include "core/time/timing.h"
+#include "host/os/clock.h"
+#include "runner/window/main_window.h"
 #include "support/played_game.h"
 
 namespace {

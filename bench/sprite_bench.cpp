@@ -2,10 +2,10 @@
 // that are looked through in vain.
 #include <benchmark/benchmark.h>
 
-#include "graphics/device.h"
-#include "graphics/primitives.h"
-#include "graphics/view.h"
-#include "host/gpu_recorder.h"
+#include "graphics/device/device.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/view/view.h"
+#include "host/fakes/gpu_recorder.h"
 #include "sprite/sprite_drawing.h"
 
 namespace {

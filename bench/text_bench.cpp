@@ -5,10 +5,10 @@
 #include <string>
 
 #include "core/game_format.h"
-#include "graphics/device.h"
-#include "graphics/primitives.h"
-#include "graphics/view.h"
-#include "host/gpu_recorder.h"
+#include "graphics/device/device.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/view/view.h"
+#include "host/fakes/gpu_recorder.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 

@@ -3,12 +3,14 @@
 #include <cstring>
 
 #include "core/consoles.h"
+#include "script/errors.h"
 #include "script/methods.h"
+#include "script/variables.h"
 #include "support/game_program.h"
 #include "value/ref_array.h"
+#include "vm/debugging/listing.h"
 #include "vm/decoded_code.h"
 #include "vm/instructions.h"
-#include "vm/listing.h"
 #include "vm/run.h"
 
 namespace {

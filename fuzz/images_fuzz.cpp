@@ -1,5 +1,5 @@
 // Pictures as data files and players' folders may hold them, damaged in every way.
-#include "graphics/image_blocks.h"
+#include "graphics/images/image_blocks.h"
 #include "script/errors.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -4,7 +4,8 @@ packages_to_play=(
   g++ cmake ninja-build pkg-config
   libsdl2-dev libgl-dev
   libfreetype-dev libpng-dev libjpeg62-turbo-dev libgif-dev
-  zlib1g-dev libbz2-dev libjson-c-dev
+  zlib1g-dev libbz2-dev libjson-c-dev libzip-dev
+  libvorbisidec-dev libbox2d-dev libcurl4-openssl-dev
   fonts-dejavu-core
 )
 packages_to_test=(

@@ -8,7 +8,7 @@
 #include "builtins/merge_sort.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/comparison.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"

@@ -5,12 +5,12 @@
 
 #include "builtins/arrays.h"
 #include "builtins/builtin_tables.h"
+#include "script/errors.h"
 #include "value/arguments.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/comparison.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/scoped_value.h"
-#include "value/upcalls.h"
 
 namespace {
 

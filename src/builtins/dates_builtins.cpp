@@ -8,9 +8,9 @@
 #include "builtins/builtin_tables.h"
 #include "builtins/dates.h"
 #include "builtins/plain_routine.h"
-#include "host/clock.h"
-#include "host/language.h"
-#include "value/upcalls.h"
+#include "host/os/clock.h"
+#include "host/os/language.h"
+#include "script/errors.h"
 
 bool Date_UseLocalTime = true;
 

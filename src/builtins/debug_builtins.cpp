@@ -7,14 +7,14 @@
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/memory_manager.h"
-#include "script/error_report.h"
 #include "script/methods.h"
+#include "script/reports/error_report.h"
 #include "script/variables.h"
 #include "value/arguments.h"
-#include "value/collector.h"
-#include "value/method_prototype.h"
-#include "value/properties.h"
-#include "value/text_form.h"
+#include "value/collector/collector.h"
+#include "value/objects/method_prototype.h"
+#include "value/objects/properties.h"
+#include "value/text/text_form.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "builtins/maths.h"
 #include "builtins/merge_sort.h"
 #include "builtins/plain_routine.h"
+#include "script/errors.h"
 #include "value/comparison.h"
-#include "value/upcalls.h"
 
 namespace {
 

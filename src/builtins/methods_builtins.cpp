@@ -2,12 +2,12 @@
 #include <algorithm>
 
 #include "builtins/builtin_tables.h"
+#include "builtins/upcalls.h"
+#include "script/errors.h"
 #include "script/methods.h"
 #include "script/scripts.h"
-#include "script/upcalls.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
-#include "value/upcalls.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "builtins/builtin_tables.h"
 #include "builtins/plain_routine.h"
 #include "builtins/random.h"
-#include "core/timing.h"
+#include "core/time/timing.h"
 
 namespace {
 

@@ -6,10 +6,10 @@
 #include "builtins/builtin_tables.h"
 #include "builtins/plain_routine.h"
 #include "builtins/strings.h"
-#include "core/text_encodings.h"
-#include "host/language.h"
-#include "value/text_form.h"
-#include "value/upcalls.h"
+#include "core/text/text_encodings.h"
+#include "host/os/language.h"
+#include "script/errors.h"
+#include "value/text/text_form.h"
 
 namespace {
 

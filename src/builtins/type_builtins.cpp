@@ -8,7 +8,7 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "value/arguments.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 
 namespace {

@@ -1,5 +1,4 @@
-// What the language's own library expects of the floors above it, besides what value/upcalls.h and
-// script/upcalls.h list already.
+// What the language's own library expects of the floors above it.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +12,10 @@ class WZObjectBase;
 // that are destroyed, deactivated or about to be destroyed. `out` comes in empty.
 void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int target,
                               std::vector<WZObjectBase*>& out);
+
+WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target); // or null
+int Instance_Id(WZObjectBase* instance);
+int Variable_BuiltIn_Find(const char* name); // -1 when there is none
 
 // --- debug: the debugger link and the overlay
 

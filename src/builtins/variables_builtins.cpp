@@ -6,12 +6,11 @@
 
 #include "builtins/builtin_tables.h"
 #include "builtins/upcalls.h"
-#include "script/upcalls.h"
+#include "script/errors.h"
 #include "script/variables.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/upcalls.h"
 
 namespace {
 

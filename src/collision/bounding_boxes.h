@@ -5,7 +5,6 @@
 #pragma once
 
 #include "object/instance.h"
-#include "object/upcalls.h" // Compute_BoundingBox
 #include "sprite/sprites.h"
 
 // What it collides with: its mask_index or else its sprite. Null when there is none.
@@ -44,3 +43,6 @@ struct RotatedBox {
     bool OverlapsEllipse(Point centre, float radiusX, float radiusY) const; // generous near the corners
     bool ContainsPoint(Point point) const;
 };
+
+// Refreshes the box and its flags; with `updateTree` also the instance's entry in the collision tree.
+void Compute_BoundingBox(CInstance* instance, bool updateTree);

@@ -5,8 +5,8 @@
 #include "collision/bounding_boxes.h"
 #include "collision/builtin_tables.h"
 #include "collision/collision_queries.h"
-#include "data/ds_lists.h"
-#include "object/instance_services.h"
+#include "data/structures/ds_lists.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
 #include "value/arguments.h"
 

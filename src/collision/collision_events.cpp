@@ -9,7 +9,7 @@
 #include "collision/upcalls.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
-#include "core/timing.h"
+#include "core/time/timing.h"
 #include "object/events.h"
 #include "object/objects.h"
 

@@ -8,10 +8,10 @@
 #include "collision/bounding_boxes.h"
 #include "collision/collision_tree.h"
 #include "core/directions.h"
-#include "data/ds_lists.h"
+#include "data/structures/ds_lists.h"
 #include "object/objects.h"
+#include "script/errors.h"
 #include "value/conversions.h"
-#include "value/upcalls.h"
 
 // --- how a query is run ------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 // The tree that finds instances by where they are, for collision events and queries. It holds only those that
 // somebody may ask for: solid ones, those of objects with collision events, and those of objects that a query
 // has named. An instance that moves only notes that its entry is out of date; whoever is about to search
-// calls CollisionTree_Flush first. Single instances come and go through object/upcalls.h.
+// calls CollisionTree_Flush first.
 #pragma once
 
 #include <utility>
@@ -9,7 +9,6 @@
 
 #include "collision/rtree.h"
 #include "object/instance.h"
-#include "object/upcalls.h" // CollisionTree_Insert, CollisionTree_Remove, g_AllObjectsTracked
 
 extern RTree g_CollisionTree;
 extern InstanceList<&CInstance::treeUpdateLink> g_PendingTreeUpdates;          // the last to move comes first
@@ -40,3 +39,7 @@ class GatheredInstances : public std::vector<CInstance*> {
   private:
     inline static std::vector<CInstance*> spare;
 };
+
+void CollisionTree_Insert(CInstance* instance);
+void CollisionTree_Remove(CInstance* instance);
+extern bool g_AllObjectsTracked; // every instance is in the tree

@@ -6,8 +6,8 @@
 
 #include "core/game_format.h"
 #include "core/threads.h"
-#include "host/files.h"
-#include "host/process.h"
+#include "host/os/files.h"
+#include "host/os/process.h"
 #include "host/upcalls.h"
 
 constinit TConsole OutputConsole(false);

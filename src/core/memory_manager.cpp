@@ -10,7 +10,7 @@
 #include "core/consoles.h"
 #include "core/threads.h"
 #include "core/upcalls.h"
-#include "host/process.h"
+#include "host/os/process.h"
 
 #ifdef __SANITIZE_THREAD__
 extern "C" size_t __sanitizer_get_allocated_size(const volatile void* block);

@@ -1,6 +1,8 @@
 // Marks around work whose time a developer may want to know. While nobody measures, a mark costs one test.
 #pragma once
 
+#include <cstdint>
+
 // Set only between the start and the end of a frame that is being measured.
 extern bool ProfilerEnabled;
 
@@ -55,4 +57,17 @@ class ProfilerMark {
     }
     ProfilerMark(const ProfilerMark&) = delete;
     ProfilerMark& operator=(const ProfilerMark&) = delete;
+};
+
+// What happens in between shows in the debug overlay under this name, in a colour word. Defined in debug/.
+void DebugOverlay_BeginSection(uint32_t colour, const char* name);
+void DebugOverlay_EndSection();
+
+// The two for a scope.
+class OverlaySection {
+  public:
+    OverlaySection(uint32_t colour, const char* name) { DebugOverlay_BeginSection(colour, name); }
+    ~OverlaySection() { DebugOverlay_EndSection(); }
+    OverlaySection(const OverlaySection&) = delete;
+    OverlaySection& operator=(const OverlaySection&) = delete;
 };

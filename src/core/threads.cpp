@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <new>
 
-#include "host/clock.h"
+#include "host/os/clock.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "host/threads.h"
+#include "host/os/threads.h"
 
 // Re-entrant: its owner may lock it again and unlocks it as often. The name is for whoever reads the code.
 class Mutex {

@@ -5,7 +5,7 @@
 
 #include "core/consoles.h"
 #include "data/upcalls.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 

@@ -2,7 +2,7 @@
 // Structs, instances and methods are not stored; their owners do that by other means.
 #pragma once
 
-#include "data/byte_buffer.h"
+#include "data/buffers/byte_buffer.h"
 
 // False when the buffer had no room left.
 bool RValue_Serialise(const RValue& value, IBuffer& buffer);

@@ -4,9 +4,9 @@
 
 #include "builtins/upcalls.h"
 #include "core/consoles.h"
+#include "debug/debugger.h"
 #include "graphics/upcalls.h"
 #include "script/upcalls.h"
-#include "text/upcalls.h"
 #include "vm/upcalls.h"
 
 bool Debug_IsConnected() { return false; }

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "host/files.h"
+#include "host/os/files.h"
 
 namespace {
 

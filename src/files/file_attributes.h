@@ -1,7 +1,7 @@
 // What kind of file something is, in the bits that games know from the system they were written on.
 #pragma once
 
-#include "host/files.h"
+#include "host/os/files.h"
 
 enum FileAttributes {
     ATTRIBUTE_READ_ONLY = 0x01,

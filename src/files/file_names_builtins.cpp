@@ -6,8 +6,8 @@
 #include "files/builtin_tables.h"
 #include "files/disk_paths.h"
 #include "files/load_save.h"
-#include "host/process.h"
-#include "value/upcalls.h"
+#include "host/os/process.h"
+#include "script/errors.h"
 
 namespace {
 

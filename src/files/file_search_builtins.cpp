@@ -8,9 +8,9 @@
 #include "files/builtin_tables.h"
 #include "files/disk_paths.h"
 #include "files/file_attributes.h"
-#include "files/open_files.h"
+#include "files/handles/open_files.h"
 #include "files/sandbox.h"
-#include "host/files.h"
+#include "host/os/files.h"
 
 namespace {
 

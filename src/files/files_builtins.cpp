@@ -10,7 +10,7 @@
 #include "files/file_attributes.h"
 #include "files/load_save.h"
 #include "files/sandbox.h"
-#include "host/files.h"
+#include "host/os/files.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "core/consoles.h"
 #include "files/disk_paths.h"
 #include "files/sandbox.h"
-#include "host/files.h"
-#include "host/process.h"
+#include "host/os/files.h"
+#include "host/os/process.h"
 
 namespace {
 

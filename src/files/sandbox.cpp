@@ -4,10 +4,10 @@
 #include <string_view>
 
 #include "core/consoles.h"
-#include "core/text_encodings.h"
+#include "core/text/text_encodings.h"
 #include "files/disk_paths.h"
 #include "files/upcalls.h"
-#include "host/files.h"
+#include "host/os/files.h"
 
 bool SandboxSwitchedOff = false;
 

@@ -2,11 +2,11 @@
 
 #include "builtins/maths.h"
 #include "game/references.h"
-#include "object/builtin_variables.h"
 #include "object/instance.h"
+#include "object/variables/builtin_variables.h"
 #include "script/builtin_functions.h"
 #include "script/variables.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/comparison.h"
 #include "value/ref_array.h"
 

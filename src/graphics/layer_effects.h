@@ -1,4 +1,5 @@
-// Effects: structs that filter the picture of a room's layers. Rooms say when, see room/layer_effects.h.
+// Effects: structs that filter the picture of a room's layers. Rooms say when, see
+// room/effects/layer_effects.h.
 #pragma once
 
 #include "value/rvalue.h"

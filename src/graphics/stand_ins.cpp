@@ -2,7 +2,7 @@
 // none is ever bound, no value is an effect, and no function writes vertices.
 #include "core/consoles.h"
 #include "graphics/layer_effects.h"
-#include "graphics/shaders.h"
+#include "graphics/shaders/shaders.h"
 #include "script/upcalls.h"
 
 CShader* Shader_GetCurrent() { return nullptr; }

@@ -5,8 +5,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "graphics/matrices.h"
-#include "graphics/view.h"
+#include "core/game_format.h"
+#include "graphics/view/matrices.h"
+#include "graphics/view/view.h"
 
 class TextureD3D;
 
@@ -58,12 +59,6 @@ void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(pr
 
 // --- runner ----------------------------------------------------------------------------------------------
 
-// What the game's header says of its window. The build mode is 1 to 4, 2 where the header has none.
-struct GameWindowHeader {
-    int width = 640, height = 480;
-    uint32_t flags = 0;
-    int buildMode = 2;
-};
 GameWindowHeader Runner_GetWindowHeader();
 extern bool GameHeader_DebuggerDisabled;
 extern bool GameOptions_ShowCursor;

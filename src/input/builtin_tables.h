@@ -1,7 +1,7 @@
 // The functions and variables that this folder offers to game code.
 #pragma once
 
-#include "object/builtin_variables.h"
+#include "object/variables/builtin_variables.h"
 #include "script/builtin_row.h"
 
 BuiltinTable Keyboard_Builtins();

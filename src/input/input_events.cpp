@@ -4,7 +4,7 @@
 
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
-#include "graphics/window_services.h"
+#include "graphics/window/window_services.h"
 #include "input/input_state.h"
 #include "object/events.h"
 

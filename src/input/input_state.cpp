@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "core/text_encodings.h"
+#include "core/text/text_encodings.h"
 #include "graphics/upcalls.h"
-#include "host/events.h"
+#include "host/desktop/events.h"
 #include "input/input_events.h"
 #include "input/io_state.h"
 

@@ -1,5 +1,5 @@
 // The built-in variables of keyboard and mouse.
-#include "core/text_encodings.h"
+#include "core/text/text_encodings.h"
 #include "input/builtin_tables.h"
 #include "input/input_state.h"
 #include "value/conversions.h"

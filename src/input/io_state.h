@@ -6,7 +6,7 @@
 #include <cstddef>
 #include <string>
 
-#include "host/window.h"
+#include "host/desktop/window.h"
 
 constexpr int INPUT_KEYS = 256;
 constexpr int INPUT_DEVICES = 10;

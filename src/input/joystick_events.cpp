@@ -1,7 +1,7 @@
 // Two joysticks can move a game by events, which count among those of the mouse.
 #include <utility>
 
-#include "host/joysticks.h"
+#include "host/desktop/joysticks.h"
 #include "input/input_events.h"
 #include "object/events.h"
 

@@ -1,5 +1,5 @@
 // The keyboard as game code sees it.
-#include "host/events.h"
+#include "host/desktop/events.h"
 #include "input/builtin_tables.h"
 #include "input/input_state.h"
 #include "input/io_state.h"

@@ -1,12 +1,12 @@
 // The mouse as game code sees it. Of the ten devices only the first one lives on a desktop machine.
 #include <cmath>
 
-#include "graphics/window_services.h"
+#include "graphics/window/window_services.h"
 #include "input/builtin_tables.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
 #include "input/upcalls.h"
-#include "room/gui_transform.h"
+#include "room/cameras/gui_transform.h"
 #include "value/arguments.h"
 
 namespace {

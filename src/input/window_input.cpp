@@ -1,7 +1,7 @@
 // What the window tells of keys and mouse, noted for the next input step.
 #include <numeric>
 
-#include "host/events.h"
+#include "host/desktop/events.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
 

@@ -7,7 +7,7 @@
 #include "collision/bounding_boxes.h"
 #include "collision/collision_queries.h"
 #include "core/directions.h"
-#include "graphics/upcalls.h" // Room_GetCurrentSize
+#include "motion/upcalls.h"
 #include "object/objects.h"
 #include "value/conversions.h"
 

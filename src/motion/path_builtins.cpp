@@ -2,8 +2,8 @@
 // nothing or answers -1, except where it says so.
 #include "motion/builtin_tables.h"
 #include "motion/paths.h"
+#include "script/errors.h"
 #include "value/arguments.h"
-#include "value/upcalls.h"
 
 namespace {
 

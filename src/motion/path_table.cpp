@@ -4,7 +4,7 @@
 #include "core/byte_reader.h"
 #include "motion/paths.h"
 #include "object/record_allowance.h"
-#include "value/upcalls.h"
+#include "script/errors.h"
 
 namespace {
 

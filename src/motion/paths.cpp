@@ -5,10 +5,10 @@
 
 #include "core/byte_reader.h"
 #include "core/directions.h"
-#include "graphics/device.h"
-#include "graphics/primitives.h"
-#include "graphics/vertex_batcher.h"
-#include "graphics/view.h"
+#include "graphics/device/device.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/view/view.h"
 #include "object/record_allowance.h"
 
 namespace {

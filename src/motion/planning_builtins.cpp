@@ -4,8 +4,8 @@
 #include "motion/planning_grids.h"
 #include "motion/step_planning.h"
 #include "object/objects.h"
+#include "script/errors.h"
 #include "value/arguments.h"
-#include "value/upcalls.h"
 
 namespace {
 

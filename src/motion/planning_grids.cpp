@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "collision/bounding_boxes.h"
-#include "graphics/primitives.h"
+#include "graphics/drawing/primitives.h"
 #include "value/conversions.h"
 
 CGrid::CGrid(int32_t left, int32_t top, int32_t columns, int32_t rows, int32_t cellWidth, int32_t cellHeight)

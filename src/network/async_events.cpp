@@ -4,8 +4,8 @@
 #include <cstring>
 #include <utility>
 
-#include "data/buffer_table.h"
-#include "data/ds_maps.h"
+#include "data/buffers/buffer_table.h"
+#include "data/structures/ds_maps.h"
 #include "network/upcalls.h"
 
 Mutex& HttpMutex = *new Mutex("HttpMutex");

@@ -7,3 +7,4 @@ BuiltinTable Instance_Builtins();
 BuiltinTable Object_Builtins();
 BuiltinTable Event_Builtins(); // and alarms
 BuiltinTable Timeline_Builtins();
+BuiltinTable TimeSource_Builtins();

@@ -1,7 +1,7 @@
 #include "object/events.h"
 
 #include "core/profiler_marks.h"
-#include "object/timelines.h"
+#include "object/time/timelines.h"
 #include "object/upcalls.h"
 #include "script/errors.h"
 #include "script/scripts.h"

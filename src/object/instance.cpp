@@ -3,15 +3,14 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/containers/robin_hood_map.h"
 #include "core/game_format.h"
-#include "core/robin_hood_map.h"
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
 #include "object/upcalls.h"
-#include "value/collector.h"
-#include "value/method_prototype.h"
-#include "value/upcalls.h"
+#include "value/collector/collector.h"
+#include "value/objects/method_prototype.h"
 
 int32_t LastInstanceID = FIRST_INSTANCE_ID;
 int32_t PendingDestroyCount = 0;
@@ -60,8 +59,7 @@ void CInstance::LeaveEverything() {
 }
 
 void CInstance::LeaveCollisionTree() {
-    if (treeNode || treeUpdateLink.list || collisionCandidateLink.list)
-        CollisionTree_Remove(this);
+    if (treeNode || treeUpdateLink.list || collisionCandidateLink.list) CollisionTree_Remove(this);
 }
 
 void CInstance::Unlink() {

@@ -8,10 +8,10 @@
 #include <memory>
 #include <vector>
 
-#include "core/linked_lists.h"
+#include "core/containers/linked_lists.h"
 #include "object/instance_list.h"
 #include "script/builtin_row.h"
-#include "value/script_object.h"
+#include "value/objects/script_object.h"
 
 class CCode;
 class CObject;

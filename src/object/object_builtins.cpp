@@ -4,8 +4,8 @@
 #include "object/builtin_tables.h"
 #include "object/events.h"
 #include "object/objects.h"
+#include "script/errors.h"
 #include "value/arguments.h"
-#include "value/upcalls.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "core/consoles.h"
-#include "core/timing.h"
+#include "core/time/timing.h"
 #include "object/events.h"
 #include "object/objects.h"
 

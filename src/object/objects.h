@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "core/hash_table.h"
-#include "core/robin_hood_map.h"
+#include "core/containers/hash_table.h"
+#include "core/containers/robin_hood_map.h"
 #include "object/instance.h"
 #include "script/code.h"
 #include "script/variables.h" // TARGET_SELF, TARGET_OTHER ...

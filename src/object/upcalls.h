@@ -5,7 +5,6 @@
 #include <cstdint>
 
 class CInstance;
-class CSequence;
 class CSkeletonInstance;
 class RoomLayer;
 class WZObjectBase;
@@ -36,14 +35,9 @@ float Room_GetLayerDepth(const RoomLayer* layer);
 // Null: on the layer of its depth, which is made when there is none. Does nothing in games without layers.
 void Room_AddToLayer(CInstance* instance, RoomLayer* layer);
 
-// --- sequence
+// --- physics
 
-// The keys by which a sprite's sequence shows its frames, in their order.
-struct SequenceFrameKey {
-    float start = 0, length = 0;
-};
-int Sequence_CountFrameKeys(const CSequence& sequence); // 0 when it tells nothing of frames
-SequenceFrameKey Sequence_GetFrameKey(const CSequence& sequence, int index);
+void Instance_FreePhysicsBody(WZObjectBase* instance); // if it has one
 
 // --- rollback: sessions with other players
 

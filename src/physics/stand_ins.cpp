@@ -1,8 +1,10 @@
 // Holds the place of the physics world: no instance has a body yet.
 #include "core/consoles.h"
 #include "object/instance.h"
+#include "physics/bodies.h"
 #include "room/live_room.h"
 #include "room/upcalls.h"
+#include "script/errors.h"
 #include "value/upcalls.h"
 
 void Instance_FreePhysicsBody(WZObjectBase*) {}

@@ -1,5 +1,5 @@
 // The entry point of both programs.
-#include "host/process.h"
+#include "host/os/process.h"
 #include "runner/program.h"
 
 int main(int argumentCount, char** arguments) {

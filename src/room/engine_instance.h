@@ -5,7 +5,7 @@
 
 #include "object/instance.h"
 #include "object/objects.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 
 inline CInstance* EngineInstance_Create() { return new CInstance(0, 0, 0, InternalObjectIndex, false); }
 

@@ -5,13 +5,12 @@
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "object/upcalls.h"
-#include "room/cameras.h"
-#include "room/layers.h"
+#include "room/cameras/cameras.h"
+#include "room/layers/layers.h"
 #include "room/upcalls.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
 
 int32_t CurrentRoomIndex = 0;

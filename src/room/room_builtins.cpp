@@ -3,9 +3,9 @@
 #include "room/builtin_tables.h"
 #include "room/room_changes.h"
 #include "room/rooms.h"
+#include "script/errors.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
-#include "value/upcalls.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include "room/room_changes.h"
 
 #include "core/consoles.h"
-#include "object/game_state.h"
+#include "object/variables/game_state.h"
 #include "room/live_room.h"
-#include "value/upcalls.h"
+#include "script/errors.h"
 
 int RoomChangeRequest = ROOM_CHANGE_NONE;
 
@@ -45,4 +45,8 @@ void Room_GotoPrevious() {
         Room_RequestChange(Room_Previous(CurrentRoomIndex));
     else
         RefuseToMoveOn("Moving to previous room before the first room.");
+}
+
+bool Run_IsEnding() {
+    return RoomChangeRequest == ROOM_CHANGE_END_GAME || RoomChangeRequest == ROOM_CHANGE_ABORT;
 }

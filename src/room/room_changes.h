@@ -13,6 +13,7 @@ enum RoomChange {
     ROOM_CHANGE_ABORT = -400, // the game ends for an error
 };
 extern int RoomChangeRequest;
+bool Run_IsEnding(); // the request is to end the game
 
 // Nothing changes any more once the game is about to end. A room that does not exist ends it.
 void Room_RequestChange(int32_t room);

@@ -1,7 +1,7 @@
 // The chunk of the data file that holds the rooms.
 #include "core/game_format.h"
-#include "room/cameras.h"
-#include "room/layer_links.h"
+#include "room/cameras/cameras.h"
+#include "room/layers/layer_links.h"
 #include "room/record_file.h"
 #include "room/rooms.h"
 #include "script/code.h"

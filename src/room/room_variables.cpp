@@ -3,15 +3,15 @@
 #include <cmath>
 
 #include "core/game_format.h"
-#include "core/game_speed.h"
-#include "graphics/view.h"
+#include "core/time/game_speed.h"
+#include "graphics/view/view.h"
 #include "room/builtin_tables.h"
-#include "room/layers.h"
+#include "room/layers/layers.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
+#include "script/errors.h"
 #include "sprite/backgrounds.h"
 #include "value/conversions.h"
-#include "value/upcalls.h"
 
 namespace {
 

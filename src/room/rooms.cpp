@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstring>
 
-#include "graphics/view.h"
+#include "graphics/view/view.h"
 #include "object/objects.h"
-#include "room/cameras.h"
-#include "room/gui_transform.h"
-#include "room/layer_scripts.h"
-#include "room/layers.h"
+#include "room/cameras/cameras.h"
+#include "room/cameras/gui_transform.h"
+#include "room/layers/layer_scripts.h"
+#include "room/layers/layers.h"
+#include "room/layers/tilemaps.h"
 #include "room/live_room.h"
-#include "room/tilemaps.h"
 #include "value/conversions.h"
 
 std::vector<std::unique_ptr<CRoom>> RoomTemplates;

@@ -10,10 +10,10 @@
 #include <string>
 #include <vector>
 
+#include "core/containers/robin_hood_map.h"
 #include "core/memory_manager.h"
-#include "core/robin_hood_map.h"
 #include "object/instance.h"
-#include "room/linked_row.h"
+#include "room/layers/linked_row.h"
 
 class ByteReader;
 class CCode;

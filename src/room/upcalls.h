@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "graphics/view.h"
+#include "graphics/view/view.h"
 
 class CPhysicsWorld;
 class CSequence;

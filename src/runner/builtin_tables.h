@@ -3,5 +3,4 @@
 
 #include "script/builtin_row.h"
 
-BuiltinTable TimeSource_Builtins();
 BuiltinTable GameControl_Builtins(); // the game's end and speed, and the collector

@@ -4,13 +4,13 @@
 #include <cstdlib>
 
 #include "core/consoles.h"
-#include "core/timing.h"
-#include "host/process.h"
+#include "core/time/timing.h"
+#include "host/os/process.h"
 #include "input/input_events.h"
-#include "runner/game_header.h"
+#include "runner/loading/game_header.h"
 #include "script/code.h"
-#include "script/error_report.h"
-#include "value/collector.h"
+#include "script/reports/error_report.h"
+#include "value/collector/collector.h"
 #include "vm/interpreter.h"
 
 CommandLineOptions CommandLine;

@@ -2,10 +2,10 @@
 #include "input/input_state.h"
 #include "object/events.h"
 #include "object/objects.h"
-#include "object/timelines.h"
+#include "object/time/timelines.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
-#include "runner/main_window.h"
+#include "runner/window/main_window.h"
 #include "script/upcalls.h"
 
 namespace {
@@ -29,10 +29,6 @@ RunningEvent Run_DescribeEvent(WZObjectBase* self) {
     else
         event.subject = Object_GetName(ObjectOfRunningCode(self));
     return event;
-}
-
-bool Run_IsEnding() {
-    return RoomChangeRequest == ROOM_CHANGE_END_GAME || RoomChangeRequest == ROOM_CHANGE_ABORT;
 }
 
 void Run_ClearInput() { IO_Clear(); }

@@ -3,17 +3,19 @@
 
 #include "core/consoles.h"
 #include "core/game_format.h"
-#include "core/game_speed.h"
-#include "graphics/upcalls.h"
+#include "core/time/game_speed.h"
+#include "debug/debugger.h"
 #include "room/room_changes.h"
 #include "runner/builtin_tables.h"
+#include "runner/loading/game_header.h"
 #include "runner/program.h"
+#include "script/errors.h"
+#include "script/methods.h"
 #include "script/scripts.h"
 #include "value/arguments.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/upcalls.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 
 #include "core/consoles.h"
 #include "files/disk_paths.h"
-#include "host/folders.h"
-#include "host/process.h"
-#include "runner/frame_loop.h"
-#include "runner/game_files.h"
-#include "runner/game_header.h"
+#include "host/os/folders.h"
+#include "host/os/process.h"
+#include "runner/frame/frame_loop.h"
+#include "runner/loading/game_files.h"
+#include "runner/loading/game_header.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
 

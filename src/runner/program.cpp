@@ -2,17 +2,17 @@
 
 #include <utility>
 
-#include "core/timing.h"
+#include "core/time/timing.h"
 #include "files/disk_paths.h"
-#include "host/clock.h"
-#include "host/files.h"
-#include "host/process.h"
+#include "host/os/clock.h"
+#include "host/os/files.h"
+#include "host/os/process.h"
 #include "input/input_state.h"
 #include "runner/command_line.h"
-#include "runner/frame_loop.h"
-#include "runner/main_window.h"
-#include "runner/packed_names.h"
+#include "runner/frame/frame_loop.h"
+#include "runner/loading/packed_names.h"
 #include "runner/start_up.h"
+#include "runner/window/main_window.h"
 
 int ExitCode = 0;
 

@@ -4,18 +4,18 @@
 #include <cstdio>
 
 #include "core/consoles.h"
-#include "host/process.h"
+#include "host/os/process.h"
 #include "script/builtin_functions.h"
-#include "script/error_report.h"
+#include "script/reports/error_report.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 
 bool ErrorsSuppressed = false;
 bool ErrorPending = false;

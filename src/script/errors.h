@@ -9,7 +9,6 @@
 
 #include "script/link_record.h"
 #include "value/rvalue.h"
-#include "value/upcalls.h" // Error_Raise
 
 class WZObjectBase;
 struct VMExecFrame;
@@ -28,6 +27,10 @@ class WZZVLException : public std::exception {
     RValue value;
     std::string message;
 };
+
+// Raises a runtime error of at most 1023 characters.
+void Error_Raise(const char* format, ...) __attribute__((format(printf, 1, 2)));
+const char* Function_CurrentName(); // of the built-in function that is running, for messages
 
 // While errors are suppressed, Error_Raise only sets ErrorPending and returns; its caller then goes on to
 // return a neutral value.

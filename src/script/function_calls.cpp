@@ -9,9 +9,9 @@
 #include "script/scripts.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 
 namespace {
 

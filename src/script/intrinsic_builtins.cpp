@@ -12,12 +12,12 @@
 #include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/arguments.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include "script/code.h"
 #include "script/game_code.h"
 #include "script/scripts.h"
-#include "value/collector.h"
-#include "value/method_prototype.h"
-#include "value/properties.h"
+#include "value/collector/collector.h"
+#include "value/objects/method_prototype.h"
+#include "value/objects/properties.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // prototypes that scripts and the structs they build share.
 #pragma once
 
-#include "value/script_object.h"
+#include "value/objects/script_object.h"
 
 class CCode;
 

@@ -77,6 +77,10 @@ bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue&
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
 extern int BuiltIn_InstanceVarCount;
 
+// --- room
+
+bool Run_IsEnding(); // a request to end the game is pending
+
 // --- system: extension packages
 
 int Extension_FindFunctionId(const char* name); // -1 when no package has it
@@ -109,6 +113,6 @@ struct RunningEvent {
 };
 // `self` is whose code runs, null when that is not known.
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
-bool Run_IsEnding();   // a request to end the game is pending
+void Runner_ProcessMessages();
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();

@@ -9,8 +9,8 @@
 #include "script/methods.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
-#include "value/collector.h"
-#include "value/properties.h"
+#include "value/collector/collector.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 
 WZObjectBase* GlobalObject = nullptr;

@@ -1,7 +1,7 @@
 // Holds the place of sequences: none can be read yet.
 #include "core/consoles.h"
-#include "object/upcalls.h"
 #include "room/upcalls.h"
+#include "sprite/frame_keys.h"
 #include "sprite/upcalls.h"
 
 CSequence* Sequence_LoadForSprite(ByteReader, const ByteReader&, SequenceOrigin&) {

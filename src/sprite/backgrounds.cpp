@@ -1,7 +1,7 @@
 #include "sprite/backgrounds.h"
 
 #include "core/game_format.h"
-#include "graphics/textured_quads.h"
+#include "graphics/drawing/textured_quads.h"
 #include "graphics/upcalls.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/resource_table.h"

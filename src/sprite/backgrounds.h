@@ -7,7 +7,7 @@
 
 #include "core/byte_reader.h"
 #include "core/memory_manager.h"
-#include "graphics/texture_pages.h"
+#include "graphics/textures/texture_pages.h"
 
 // The tiles of a tileset. Image k lies in column k % tileColumns and row k / tileColumns of the picture, with
 // a border around it. What a tile shows in a frame of its animation is the number of such an image.

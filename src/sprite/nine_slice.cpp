@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "sprite/sprites.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 
 CNineSliceData::CNineSliceData() : WZObjectBase(OBJECT_NINE_SLICE) {}
 

@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-#include "value/script_object.h"
+#include "value/objects/script_object.h"
 
 enum NineSliceMode : int32_t {
     NINE_SLICE_STRETCH = 0,

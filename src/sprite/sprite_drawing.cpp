@@ -7,11 +7,10 @@
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
-#include "graphics/textured_quads.h"
-#include "graphics/upcalls.h"
-#include "graphics/view.h"
+#include "graphics/drawing/textured_quads.h"
+#include "graphics/view/view.h"
+#include "script/errors.h"
 #include "sprite/upcalls.h"
-#include "value/upcalls.h"
 
 CInstance* g_pDrawInstance = nullptr;
 bool SkeletonBlendModes = false;

@@ -1,14 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "graphics/primitives.h"
-#include "graphics/upcalls.h"
+#include "graphics/drawing/primitives.h"
+#include "script/errors.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_drawing.h"
 #include "sprite/upcalls.h"
 #include "sprite/vector_sprites.h"
 #include "value/arguments.h"
-#include "value/upcalls.h"
 
 VectorAntialiasing VectorEdges;
 

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "graphics/texture_pixels.h"
-#include "graphics/textures.h"
+#include "graphics/textures/texture_pixels.h"
+#include "graphics/textures/textures.h"
 #include "sprite/sprites.h"
 #include "sprite/vector_sprites.h"
 #include "value/conversions.h"

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "core/robin_hood_map.h"
+#include "core/containers/robin_hood_map.h"
 #include "graphics/upcalls.h"
 #include "sprite/nine_slice.h"
 #include "sprite/resource_table.h"

@@ -11,8 +11,8 @@
 
 #include "core/byte_reader.h"
 #include "core/memory_manager.h"
-#include "graphics/bitmaps.h"
-#include "graphics/texture_pages.h"
+#include "graphics/images/bitmaps.h"
+#include "graphics/textures/texture_pages.h"
 #include "sprite/sprite_masks.h"
 
 class CInstance;

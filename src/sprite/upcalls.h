@@ -24,6 +24,11 @@ float Instance_GetImageIndex(CInstance* instance);
 // The instances of the room that show the sprite collide differently from now on.
 void Sprite_MarkInstancesDirty(int32_t sprite);
 
+// --- room
+
+bool Room_GetCurrentSize(int& width, int& height); // false without a room
+bool Camera_IsActiveFlat();                        // true as well when none is active
+
 // --- sequence
 
 struct SequenceOrigin {

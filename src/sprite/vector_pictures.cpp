@@ -5,8 +5,8 @@
 
 #include "core/byte_stream.h"
 #include "core/consoles.h"
-#include "graphics/image_files.h"
-#include "graphics/textures.h"
+#include "graphics/images/image_files.h"
+#include "graphics/textures/textures.h"
 #include "script/errors.h"
 #include "sprite/vector_reading.h"
 

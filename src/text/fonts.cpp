@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
-#include "core/text_encodings.h"
-#include "graphics/textures.h"
+#include "core/text/text_encodings.h"
+#include "graphics/textures/textures.h"
 #include "sprite/resource_table.h"
 #include "sprite/sprites.h"
 #include "text/font_face.h"

@@ -12,7 +12,7 @@
 
 #include "core/byte_reader.h"
 #include "core/memory_manager.h"
-#include "graphics/texture_pages.h"
+#include "graphics/textures/texture_pages.h"
 
 class CSprite;
 class FontFace;

@@ -1,16 +1,17 @@
 #include <array>
 
-#include "core/text_encodings.h"
-#include "graphics/texture_objects.h"
-#include "graphics/textures.h"
+#include "core/text/text_encodings.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
+#include "script/errors.h"
+#include "script/methods.h"
 #include "sprite/sprites.h"
 #include "text/builtin_tables.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
+#include "value/objects/script_object.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/script_object.h"
-#include "value/upcalls.h"
 
 namespace {
 

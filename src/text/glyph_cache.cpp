@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "core/power_of_two.h"
-#include "graphics/texture_objects.h"
-#include "graphics/textures.h"
-#include "graphics/vertex_batcher.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
 #include "text/font_face.h"
 #include "text/fonts.h"
 

@@ -2,9 +2,9 @@
 // scaled and coloured text. Games have placed their texts by what they saw, so these differences stay.
 #include <cmath>
 
-#include "graphics/primitives.h"
-#include "graphics/textured_quads.h"
-#include "graphics/textures.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/drawing/textured_quads.h"
+#include "graphics/textures/textures.h"
 #include "sprite/sprite_drawing.h"
 #include "text/fonts.h"
 #include "text/string_list.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "core/consoles.h"
-#include "core/text_encodings.h"
+#include "core/text/text_encodings.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 

@@ -1,11 +1,11 @@
 #include <string>
 
 #include "builtins/plain_routine.h"
-#include "files/high_scores.h"
+#include "files/formats/high_scores.h"
 #include "text/builtin_tables.h"
 #include "text/text_drawing.h"
 #include "value/arguments.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 
 namespace {
 

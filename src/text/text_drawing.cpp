@@ -5,10 +5,10 @@
 #include <memory>
 
 #include "core/game_format.h"
-#include "graphics/primitives.h"
+#include "core/profiler_marks.h"
+#include "graphics/drawing/primitives.h"
 #include "text/fonts.h"
 #include "text/text_builtins.h"
-#include "text/upcalls.h"
 #include "value/conversions.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "graphics/primitives.h"
+#include "graphics/drawing/primitives.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 

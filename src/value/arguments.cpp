@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "value/conversions.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/scoped_value.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 #include "value/upcalls.h"
 
 namespace {

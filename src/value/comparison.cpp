@@ -8,7 +8,7 @@
 
 #include "value/conversions.h"
 #include "value/ref_array.h"
-#include "value/text_parsing.h"
+#include "value/text/text_parsing.h"
 #include "value/upcalls.h"
 
 double Math_Epsilon = 0.00001;

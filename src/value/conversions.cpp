@@ -3,10 +3,10 @@
 #include <cstdlib>
 
 #include "core/hashes.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/text_parsing.h"
+#include "value/text/text_parsing.h"
 #include "value/upcalls.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "value/comparison.h"
 #include "value/conversions.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 #include "value/upcalls.h"
 
 namespace {

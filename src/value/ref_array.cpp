@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "core/memory_manager.h"
-#include "value/collector.h"
-#include "value/object_release.h"
+#include "value/collector/collector.h"
+#include "value/collector/object_release.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
 

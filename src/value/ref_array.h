@@ -5,8 +5,8 @@
 
 #include <cstdint>
 
+#include "value/objects/script_object.h"
 #include "value/rvalue.h"
-#include "value/script_object.h"
 
 class RefDynamicArrayOfRValue : public WZObjectBase {
   public:

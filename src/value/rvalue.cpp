@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/ref_array.h"
 
 namespace value_detail {

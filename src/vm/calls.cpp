@@ -10,18 +10,18 @@
 #include "script/game_code.h"
 #include "script/methods.h"
 #include "script/scripts.h"
-#include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/arguments.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 #include "vm/builtin_arguments.h"
 #include "vm/frame.h"
 #include "vm/interpreter.h"
-#include "vm/operators.h"
-#include "vm/step_handlers.h"
+#include "vm/operators/operators.h"
+#include "vm/steps/step_handlers.h"
+#include "vm/upcalls.h"
 
 // --- functions --------------------------------------------------------------------------------------------
 

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "script/code.h"
+#include "script/errors.h"
 #include "script/game_code.h"
 #include "script/upcalls.h"
-#include "value/upcalls.h"
 #include "vm/upcalls.h"
 
 uint32_t VM_CodeGeneration = 1;

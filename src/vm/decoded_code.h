@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "vm/instructions.h"
-#include "vm/steps.h"
+#include "vm/steps/steps.h"
 
 class CCode;
 

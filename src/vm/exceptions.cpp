@@ -6,15 +6,15 @@
 #include <cstdio>
 
 #include "script/code.h"
-#include "script/error_report.h"
 #include "script/errors.h"
+#include "script/reports/error_report.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/ref_array.h"
+#include "vm/debugging/source_lines.h"
 #include "vm/frame.h"
-#include "vm/operators.h"
+#include "vm/operators/operators.h"
 #include "vm/run.h"
-#include "vm/source_lines.h"
 
 // --- reports ----------------------------------------------------------------------------------------------
 

@@ -5,18 +5,18 @@
 #include <new>
 
 #include "core/consoles.h"
-#include "host/dialogs.h"
-#include "host/process.h"
+#include "host/desktop/dialogs.h"
+#include "host/os/process.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/upcalls.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
-#include "value/upcalls.h"
 #include "vm/builtin_arguments.h"
 #include "vm/frame.h"
 #include "vm/interpreter.h"
 #include "vm/run.h"
+#include "vm/upcalls.h"
 
 VMExecFrame* VM_CurrentFrame = nullptr;
 VMValueStack VM_Stack;

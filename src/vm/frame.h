@@ -11,7 +11,7 @@
 #include "script/link_record.h"
 #include "value/scoped_value.h"
 #include "vm/decoded_code.h"
-#include "vm/steps.h"
+#include "vm/steps/steps.h"
 
 class CCode;
 class WZObjectBase;

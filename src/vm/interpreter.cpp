@@ -8,7 +8,6 @@
 
 #include "core/memory_manager.h"
 #include "core/profiler_marks.h"
-#include "core/upcalls.h"
 #include "script/code.h"
 #include "script/variables.h"
 #include "value/comparison.h"
@@ -16,7 +15,8 @@
 #include "value/ref_array.h"
 #include "vm/decoded_code.h"
 #include "vm/frame.h"
-#include "vm/step_handlers.h"
+#include "vm/steps/step_handlers.h"
+#include "vm/upcalls.h"
 
 namespace {
 

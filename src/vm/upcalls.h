@@ -1,9 +1,11 @@
-// What the interpreter expects of the floors above it, besides what script/upcalls.h lists already.
+// What the interpreter expects of the floors above it.
 #pragma once
 
 #include <cstdint>
 #include <vector>
 
+struct RValue;
+class CInstance;
 class WZObjectBase;
 
 // --- object: instances
@@ -13,10 +15,22 @@ class WZObjectBase;
 // descendants' instances too, then those on the pending lists whose own object it is. `out` comes in empty.
 void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out);
 
+// The first object that a target names (self, other, all, global, an object, an instance), or null.
+WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target);
+const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
+
+// --- object: built-in variables
+
 int Variable_BuiltIn_Count();
+extern int BuiltIn_InstanceVarCount; // the first so many belong to instances
+int Variable_BuiltIn_Find(const char* name);
+bool Variable_BuiltIn_CanSet(int index);
+bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
+bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
 
 // --- debug: the debugger link, asked only while one is connected
 
+bool Debug_IsConnected();
 bool Debug_IsPolling();   // the link wants to be served while game code runs
 int64_t Debug_LastTick(); // when it was last served, on the engine's microsecond clock
 void Debug_Tick();        // serves it once
@@ -29,3 +43,12 @@ bool Breakpoint_FindCovered(const uint8_t* address, uint32_t& word);
 bool Breakpoint_ShouldStop(const uint8_t* address);
 void Breakpoints_Unpatch();
 void Breakpoints_Apply();
+
+// --- system: extension packages
+
+void Extension_CallFunction(CInstance* self, CInstance* other, int index, int argc, RValue* args,
+                            RValue& result);
+
+// --- runner
+
+void Runner_ProcessMessages(); // keeps the window alive during long loops

@@ -1,14 +1,13 @@
 // With-blocks: code that runs once for each instance that a target names, with that instance as self. The
 // block keeps three values on the stack: the self and the other before it, and the instances still to come.
 #include "script/errors.h"
-#include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/conversions.h"
+#include "value/objects/script_object.h"
 #include "value/scoped_value.h"
-#include "value/script_object.h"
 #include "vm/frame.h"
-#include "vm/operators.h"
-#include "vm/step_handlers.h"
+#include "vm/operators/operators.h"
+#include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
 
 namespace {

@@ -1,6 +1,7 @@
 #include <cmath>
 
-#include "library_calls.h"
+#include "builtins/library_calls.h"
+#include "script/errors.h"
 #include "value/comparison.h"
 
 namespace {

@@ -3,8 +3,8 @@
 #include <ctime>
 
 #include "builtins/dates.h"
-#include "host/fake_clock.h"
-#include "library_calls.h"
+#include "builtins/library_calls.h"
+#include "host/fakes/fake_clock.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
+#include "builtins/library_calls.h"
 #include "builtins/upcalls.h"
 #include "core/game_format.h"
-#include "library_calls.h"
-#include "script/error_report.h"
+#include "script/reports/error_report.h"
 
 using testing::AllOf;
 using testing::HasSubstr;

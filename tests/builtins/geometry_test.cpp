@@ -1,4 +1,4 @@
-#include "library_calls.h"
+#include "builtins/library_calls.h"
 
 namespace {
 

@@ -1,8 +1,9 @@
 #include <cmath>
 
+#include "builtins/library_calls.h"
 #include "builtins/maths.h"
 #include "builtins/random.h"
-#include "library_calls.h"
+#include "script/variables.h"
 #include "value/comparison.h"
 
 namespace {

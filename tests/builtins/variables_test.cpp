@@ -1,6 +1,7 @@
-#include "library_calls.h"
+#include "builtins/library_calls.h"
 #include "script/methods.h"
-#include "value/properties.h"
+#include "script/variables.h"
+#include "value/objects/properties.h"
 
 namespace {
 

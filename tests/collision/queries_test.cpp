@@ -5,7 +5,8 @@
 
 #include "collision/builtin_tables.h"
 #include "collision/collision_world.h"
-#include "data/ds_lists.h"
+#include "data/structures/ds_lists.h"
+#include "script/variables.h"
 
 using testing::ElementsAre;
 

@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "collision/bounding_boxes.h"
 #include "collision/collision_world.h"
 #include "sprite/nine_slice.h"
 

@@ -6,8 +6,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/ring_buffer.h"
-#include "core/timing.h"
+#include "core/containers/ring_buffer.h"
+#include "core/time/timing.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 #include <random>
 
 #include "data/value_stream.h"
+#include "script/variables.h"
 #include "value/object_world.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"

@@ -1,8 +1,8 @@
 // Names, whole files and folders, searches and tables.
 #include "files/builtin_tables.h"
-#include "files/csv.h"
 #include "files/disk_paths.h"
-#include "game_places.h"
+#include "files/formats/csv.h"
+#include "files/game_places.h"
 
 namespace fs = std::filesystem;
 

@@ -10,10 +10,10 @@
 #include <map>
 #include <string>
 
-#include "files/open_files.h"
+#include "files/handles/open_files.h"
 #include "files/sandbox.h"
-#include "runner/game_files.h"
-#include "runner/game_header.h"
+#include "runner/loading/game_files.h"
+#include "runner/loading/game_header.h"
 #include "support/call_builtin.h"
 
 class GamePlaces : public testing::Test {

@@ -5,7 +5,7 @@
 #include <sys/resource.h>
 
 #include "files/builtin_tables.h"
-#include "game_places.h"
+#include "files/game_places.h"
 
 namespace fs = std::filesystem;
 

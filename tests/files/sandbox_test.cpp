@@ -2,8 +2,8 @@
 #include "files/sandbox.h"
 
 #include "files/builtin_tables.h"
+#include "files/game_places.h"
 #include "files/load_save.h"
-#include "game_places.h"
 
 namespace fs = std::filesystem;
 

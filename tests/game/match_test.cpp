@@ -5,14 +5,15 @@
 #include <numeric>
 
 #include "game/events.h"
-#include "host/process.h"
+#include "host/os/process.h"
 #include "host/test_display.h"
 #include "object/instance.h"
 #include "object/objects.h"
 #include "packer/description.h"
-#include "runner/main_window.h"
+#include "runner/window/main_window.h"
+#include "script/variables.h"
 #include "support/played_game.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
 
 namespace {

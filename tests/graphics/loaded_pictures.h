@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "graphics/texture_groups.h"
-#include "graphics/texture_pages.h"
+#include "graphics/textures/texture_groups.h"
+#include "graphics/textures/texture_pages.h"
 #include "packer/texture_pages.h"
 #include "support/packed_game.h"
 

@@ -2,7 +2,7 @@
 
 #include <SDL.h>
 
-#include "host/process.h"
+#include "host/os/process.h"
 #include "input/input_state.h"
 #include "motion/motion_world.h"
 

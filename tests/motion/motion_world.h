@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "collision/collision_tree.h"
-#include "graphics/texture_pages.h"
+#include "graphics/textures/texture_pages.h"
 #include "motion/builtin_tables.h"
 #include "motion/paths.h"
 #include "object/object_world.h"

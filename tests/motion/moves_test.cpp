@@ -1,4 +1,5 @@
 #include "motion/motion_world.h"
+#include "script/variables.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <thread>
 #include <vector>
 
-#include "data/buffer_table.h"
-#include "data/ds_maps.h"
+#include "data/buffers/buffer_table.h"
+#include "data/structures/ds_maps.h"
 #include "network/upcalls.h"
 #include "value/scoped_value.h"
 

@@ -1,6 +1,6 @@
 // Instances as games with bytecode of their own see them.
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "support/game_program.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 #include <limits>
 
 #include "object/object_world.h"
-#include "room/layers.h"
+#include "room/layers/layers.h"
 #include "room/live_room.h"
 
 namespace {

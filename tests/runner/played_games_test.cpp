@@ -1,13 +1,13 @@
 // Little games of both kinds, judged by the notes that their events leave.
 #include <gmock/gmock.h>
 
-#include "host/events.h"
+#include "host/desktop/events.h"
 #include "object/objects.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
-#include "runner/main_window.h"
 #include "runner/program.h"
+#include "runner/window/main_window.h"
 #include "support/played_game.h"
 
 using packer::Event;

@@ -8,11 +8,11 @@
 #include <gmock/gmock.h>
 
 #include "core/consoles.h"
-#include "host/events.h"
-#include "host/process.h"
-#include "runner/packed_names.h"
+#include "host/desktop/events.h"
+#include "host/os/process.h"
+#include "runner/loading/packed_names.h"
 #include "support/played_game.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 
 using packer::GameBuilder;
 using testing::AllOf;

@@ -1,11 +1,12 @@
 #include <unistd.h>
 
-#include "host/fake_dialogs.h"
-#include "host/process.h"
+#include "host/fakes/fake_dialogs.h"
+#include "host/os/process.h"
 #include "script/builtin_tables.h"
-#include "script/error_report.h"
+#include "script/errors.h"
 #include "script/methods.h"
-#include "script_world.h"
+#include "script/reports/error_report.h"
+#include "script/script_world.h"
 #include "value/ref_array.h"
 
 namespace {

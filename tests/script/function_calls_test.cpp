@@ -1,7 +1,10 @@
+#include "script/builtin_functions.h"
+#include "script/errors.h"
 #include "script/methods.h"
-#include "script_world.h"
+#include "script/script_world.h"
+#include "script/variables.h"
 #include "value/conversions.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 
 namespace {
 

@@ -1,7 +1,8 @@
 #include "script/builtin_tables.h"
 #include "script/methods.h"
-#include "script_world.h"
-#include "value/method_prototype.h"
+#include "script/script_world.h"
+#include "script/variables.h"
+#include "value/objects/method_prototype.h"
 #include "value/ref_array.h"
 
 namespace {

@@ -16,7 +16,7 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "support/runtime_error.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/scoped_value.h"
 
 class ScriptWorld : public testing::Test {

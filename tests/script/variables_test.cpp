@@ -1,6 +1,8 @@
+#include "script/builtin_functions.h"
 #include "script/methods.h"
-#include "script_world.h"
-#include "value/properties.h"
+#include "script/script_world.h"
+#include "script/variables.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "sprite/nine_slice.h"
-#include "sprite_maker.h"
+#include "sprite/sprite_maker.h"
 
 using testing::ElementsAre;
 

@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
 #include "core/game_format.h"
-#include "graphics/textures.h"
+#include "graphics/textures/textures.h"
 #include "object/instance.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/nine_slice.h"
 #include "sprite/sprite_drawing.h"
-#include "sprite_maker.h"
+#include "sprite/sprite_maker.h"
 #include "support/drawing_test.h"
 #include "support/packed_game.h"
 #include "support/runtime_error.h"

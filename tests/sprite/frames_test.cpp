@@ -1,8 +1,8 @@
 // Frames that were made while the game runs, or taken back from the texture pages: their boxes and masks.
 #include <gmock/gmock.h>
 
-#include "graphics/textures.h"
-#include "sprite_maker.h"
+#include "graphics/textures/textures.h"
+#include "sprite/sprite_maker.h"
 #include "support/drawing_test.h"
 #include "support/packed_game.h"
 

@@ -5,13 +5,13 @@
 #include <gmock/gmock.h>
 
 #include "core/game_format.h"
-#include "graphics/texture_objects.h"
-#include "graphics/textures.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
 #include "packer/data_writer.h"
 #include "sprite/nine_slice.h"
 #include "sprite/skeleton_payload.h"
+#include "sprite/sprite_maker.h"
 #include "sprite/vector_sprites.h"
-#include "sprite_maker.h"
 #include "support/packed_game.h"
 
 using packer::DataWriter;

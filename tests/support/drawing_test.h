@@ -2,14 +2,14 @@
 // on OpenGL in a window that nobody sees, which makes pictures.
 #pragma once
 
-#include "graphics/device.h"
-#include "graphics/matrices.h"
-#include "graphics/primitives.h"
-#include "graphics/render_state.h"
-#include "graphics/texture_objects.h"
-#include "graphics/vertex_batcher.h"
-#include "graphics/view.h"
-#include "host/gpu_recorder.h"
+#include "graphics/device/device.h"
+#include "graphics/device/render_state.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/view/matrices.h"
+#include "graphics/view/view.h"
+#include "host/fakes/gpu_recorder.h"
 #include "support/offscreen_window.h"
 #include "support/picture_compare.h"
 

@@ -9,20 +9,20 @@
 #include <vector>
 
 #include "core/memory_manager.h"
-#include "object/builtin_variables.h"
 #include "object/objects.h"
+#include "object/variables/builtin_variables.h"
 #include "packer/game_builder.h"
-#include "runner/game_data_file.h"
-#include "runner/variable_tables.h"
+#include "runner/loading/game_data_file.h"
+#include "runner/registration/variable_tables.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "script/variables.h"
-#include "value/collector.h"
-#include "value/object_release.h"
+#include "value/collector/collector.h"
+#include "value/collector/object_release.h"
 #include "value/scoped_value.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 
 // Functions that only tests offer to game code.
 struct TestFunction {

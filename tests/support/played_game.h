@@ -10,18 +10,18 @@
 #include <string>
 #include <vector>
 
-#include "graphics/device.h"
-#include "host/fake_clock.h"
-#include "host/gpu_recorder.h"
-#include "host/process.h"
+#include "graphics/device/device.h"
+#include "host/fakes/fake_clock.h"
+#include "host/fakes/gpu_recorder.h"
+#include "host/os/process.h"
 #include "packer/game_builder.h"
 #include "runner/command_line.h"
-#include "runner/frame_loop.h"
-#include "runner/frame_timing.h"
+#include "runner/frame/frame_loop.h"
+#include "runner/frame/frame_timing.h"
 #include "runner/start_up.h"
+#include "script/variables.h"
+#include "value/objects/script_object.h"
 #include "value/scoped_value.h"
-#include "value/script_object.h"
-#include "value/upcalls.h"
 
 inline std::string Note(const std::string& text) {
     return "push.v global.notes\npush.s \"" + text + " \"\nadd.s.v\npop.v.v global.notes\n";

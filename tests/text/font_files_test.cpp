@@ -4,9 +4,9 @@
 
 #include <gmock/gmock.h>
 
-#include "graphics/textures.h"
+#include "graphics/textures/textures.h"
 #include "support/drawing_test.h"
-#include "text_game.h"
+#include "text/text_game.h"
 
 using testing::HasSubstr;
 

@@ -3,9 +3,9 @@
 #include "packer/data_writer.h"
 #include "support/call_builtin.h"
 #include "text/builtin_tables.h"
-#include "text_game.h"
+#include "text/text_game.h"
 #include "value/object_world.h"
-#include "value/text_form.h"
+#include "value/text/text_form.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,6 +1,6 @@
 #include "support/drawing_test.h"
+#include "text/text_game.h"
 #include "text/text_layout.h"
-#include "text_game.h"
 
 namespace {
 

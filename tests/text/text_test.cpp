@@ -1,12 +1,12 @@
 #include <gmock/gmock.h>
 
-#include "files/high_scores.h"
+#include "files/formats/high_scores.h"
 #include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "text/builtin_tables.h"
 #include "text/text_builtins.h"
+#include "text/text_game.h"
 #include "text/text_layout.h"
-#include "text_game.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,7 +1,7 @@
-#include "object_world.h"
+#include "value/object_world.h"
 
 #include "support/runtime_error.h"
-#include "value/collector.h"
+#include "value/collector/collector.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 

@@ -1,4 +1,4 @@
-#include "object_world.h"
+#include "value/object_world.h"
 
 #include <limits>
 

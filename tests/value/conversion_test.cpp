@@ -1,4 +1,4 @@
-#include "object_world.h"
+#include "value/object_world.h"
 
 #include <cmath>
 #include <limits>
@@ -8,7 +8,7 @@
 #include "value/conversions.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
-#include "value/text_parsing.h"
+#include "value/text/text_parsing.h"
 
 namespace {
 

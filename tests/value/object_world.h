@@ -8,9 +8,9 @@
 
 #include "core/memory_manager.h"
 #include "script/variables.h"
-#include "value/collector.h"
-#include "value/object_release.h"
-#include "value/properties.h"
+#include "value/collector/collector.h"
+#include "value/collector/object_release.h"
+#include "value/objects/properties.h"
 #include "value/scoped_value.h"
 
 class ObjectWorld : public testing::Test {

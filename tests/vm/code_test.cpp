@@ -4,13 +4,14 @@
 
 #include "core/consoles.h"
 #include "script/game_code.h"
+#include "script/variables.h"
 #include "support/game_program.h"
-#include "vm/debugging.h"
+#include "vm/debugging/debugging.h"
+#include "vm/debugging/listing.h"
+#include "vm/debugging/source_lines.h"
 #include "vm/decoded_code.h"
 #include "vm/instructions.h"
-#include "vm/listing.h"
 #include "vm/run.h"
-#include "vm/source_lines.h"
 
 using testing::HasSubstr;
 

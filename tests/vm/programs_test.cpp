@@ -1,8 +1,10 @@
 // Programs of some length, as a compiler would write them.
 #include <gmock/gmock.h>
 
+#include "script/errors.h"
+#include "script/variables.h"
 #include "support/game_program.h"
-#include "value/properties.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 
 namespace {

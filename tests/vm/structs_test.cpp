@@ -1,6 +1,7 @@
 // Programs that work with structs, methods and arrays.
 #include <gmock/gmock.h>
 
+#include "script/variables.h"
 #include "support/game_program.h"
 #include "value/ref_array.h"
 

@@ -1,6 +1,6 @@
 // Code that runs for every instance that a target names.
 #include "object/events.h"
-#include "object/instance_services.h"
+#include "object/instances/instance_services.h"
 #include "support/game_program.h"
 
 #include <gtest/gtest.h>

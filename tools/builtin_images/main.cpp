@@ -1,5 +1,5 @@
 // Draws the pictures that the program brings along and writes them as a source file. The engine declares what
-// is in it in src/graphics/builtin_image_data.h.
+// is in it in src/graphics/images/builtin_image_data.h.
 #include <exception>
 #include <fstream>
 #include <iostream>
@@ -18,7 +18,7 @@ using packer::ImageFormat;
 class SourceFile {
   public:
     explicit SourceFile(const char* path) : out(path) {
-        out << "// Written by tools/builtin_images.\n#include \"graphics/builtin_image_data.h\"\n";
+        out << "// Written by tools/builtin_images.\n#include \"graphics/images/builtin_image_data.h\"\n";
     }
 
     void Bytes(const std::string& name, const std::vector<uint8_t>& bytes) {

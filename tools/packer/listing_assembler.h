@@ -1,5 +1,5 @@
 // Turns listings into code. A listing has one instruction a line, in the words of the engine's own listings
-// of bytecode (src/vm/listing.h), with names where those show numbers:
+// of bytecode (src/vm/debugging/listing.h), with names where those show numbers:
 //
 //     arguments 1                 how many the function declares
 //         push.v argument0

@@ -1,0 +1,28 @@
+#include "core/time/game_speed.h"
+
+#include "core/time/timing.h"
+
+GameSpeedClock GameSpeed;
+
+double GameSpeed_GetFPS() {
+    constexpr double BEFORE_THE_FIRST_FRAME = 30;
+    if (GameSpeed.rate > 0) return GameSpeed.rate;
+    return GameSpeed.lastDelta > 0 ? 1e6 / static_cast<double>(GameSpeed.lastDelta) : BEFORE_THE_FIRST_FRAME;
+}
+
+void GameSpeed_SetFPS(double framesPerSecond) {
+    GameSpeed.rate = framesPerSecond;
+    GameSpeed_Reset();
+}
+
+void GameSpeed_Reset() {
+    GameSpeed = {.lastStamp = GameSpeed.rate > 0 ? Timing_Time() : 0, .rate = GameSpeed.rate};
+}
+
+void GameSpeed_Advance() {
+    const int64_t stamp =
+        GameSpeed.rate > 0 ? GameSpeed.lastStamp + static_cast<int64_t>(1e6 / GameSpeed.rate) : Timing_Time();
+    GameSpeed.lastDelta = stamp - GameSpeed.lastStamp;
+    GameSpeed.lastStamp = stamp;
+    GameSpeed.totalTime += GameSpeed.lastDelta;
+}

@@ -1,0 +1,344 @@
+#include "data/structures/ds_maps.h"
+
+#include <cstdarg>
+#include <cstdint>
+#include <utility>
+
+#include "core/hashes.h"
+#include "script/errors.h"
+#include "value/conversions.h"
+#include "value/scoped_value.h"
+
+struct CDS_Map::Node : EngineObject {
+    Node* next;
+    Node* previous;
+    uint32_t hash;
+    CDS_MapEntry entry;
+};
+
+namespace {
+
+uint32_t HashReal(double number) { return CRC32_Buffer(&number, sizeof(number)); }
+
+// Numbers of every kind hash as reals, so that 3 is one key however it is stored.
+uint32_t HashKey(const RValue& key) {
+    switch (RValue_GetKind(key)) {
+    case VALUE_REAL:
+        return HashReal(key.real);
+    case VALUE_STRING:
+        return CRC32_String(key.string ? key.string->Text() : nullptr);
+    case VALUE_UNDEFINED:
+    case VALUE_UNSET:
+        return 0;
+    case VALUE_ARRAY:
+    case VALUE_PTR:
+    case VALUE_VEC3:
+    case VALUE_OBJECT:
+    case VALUE_VEC4:
+    case VALUE_VEC44:
+    case VALUE_ACCESSOR:
+        return CRC32_Buffer(&key.pointer, sizeof(key.pointer));
+    default:
+        return HashReal(RValue_ToReal(key));
+    }
+}
+
+bool IsLegalKey(const RValue& key) {
+    switch (RValue_GetKind(key)) {
+    case VALUE_REAL:
+    case VALUE_STRING:
+    case VALUE_ARRAY:
+    case VALUE_PTR:
+    case VALUE_UNDEFINED:
+    case VALUE_OBJECT:
+    case VALUE_INT32:
+    case VALUE_INT64:
+    case VALUE_BOOL:
+        return true;
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+CDS_Map::CDS_Map(int bucketCount) {
+    if (bucketCount < 1) bucketCount = BUCKETS;
+    buckets.reset(static_cast<Bucket*>(MemoryManager_Alloc(bucketCount * sizeof(Bucket))));
+    if (!buckets) throw std::bad_alloc();
+    mask = static_cast<uint32_t>(bucketCount) - 1;
+}
+
+CDS_Map::~CDS_Map() { Clear(); }
+
+// --- nodes ---
+
+CDS_Map::Node* CDS_Map::FindNode(uint32_t hash, const RValue& key) const {
+    Node* node = buckets[hash & mask].first;
+    while (node && !(node->hash == hash && DS_AreEqual(node->entry.key, key)))
+        node = node->next;
+    return node;
+}
+
+void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
+    Bucket& bucket = buckets[hash & mask];
+    Node* node = new Node{{}, nullptr, bucket.last, hash, {}};
+    Store(node->entry.key, key);
+    Store(node->entry.value, value);
+    (bucket.last ? bucket.last->next : bucket.first) = node;
+    bucket.last = node;
+    ++size;
+}
+
+void CDS_Map::DeleteAll() {
+    for (Node* node = FirstNode(0); node;) {
+        Node* next = NodeAfter(node);
+        buckets[node->hash & mask] = {};
+        RValue_Free(node->entry.key);
+        RValue_Free(node->entry.value);
+        delete node;
+        node = next;
+    }
+    size = 0;
+}
+
+CDS_Map::Node* CDS_Map::FirstNode(int64_t bucket) const {
+    for (; bucket <= mask; ++bucket)
+        if (buckets[bucket].first) return buckets[bucket].first;
+    return nullptr;
+}
+
+CDS_Map::Node* CDS_Map::LastNode(int64_t bucket) const {
+    for (; bucket >= 0; --bucket)
+        if (buckets[bucket].last) return buckets[bucket].last;
+    return nullptr;
+}
+
+CDS_Map::Node* CDS_Map::NodeAfter(const Node* node) const {
+    return node->next ? node->next : FirstNode(int64_t(node->hash & mask) + 1);
+}
+
+CDS_Map::Node* CDS_Map::NodeBefore(const Node* node) const {
+    return node->previous ? node->previous : LastNode(int64_t(node->hash & mask) - 1);
+}
+
+// --- entries ---
+
+bool CDS_Map::Add(const RValue& key, const RValue& value) {
+    uint32_t hash = HashKey(key);
+    if (FindNode(hash, key)) return false;
+    Append(hash, key, value);
+    return true;
+}
+
+bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
+    ScopedValue keyValue(key);
+    ScopedValue value = text ? ScopedValue(text) : ScopedValue::Owning(RValue::Real(number));
+    return Add(keyValue, value);
+}
+
+void CDS_Map::Set(const RValue& key, const RValue& value, RValue* previous) {
+    if (!IsLegalKey(key)) Error_Raise("Illegal key type for ds_map");
+    uint32_t hash = HashKey(key);
+    Node* node = FindNode(hash, key);
+    if (previous) RValue_Assign(*previous, node ? node->entry.value : value);
+    if (!node) {
+        Append(hash, key, value);
+        return;
+    }
+    Overwrite(node->entry.key, key);
+    Overwrite(node->entry.value, value);
+}
+
+bool CDS_Map::Replace(const RValue& key, const RValue& value) {
+    uint32_t hash = HashKey(key);
+    Node* node = FindNode(hash, key);
+    if (node) {
+        Overwrite(node->entry.value, value);
+    } else {
+        Append(hash, key, value);
+    }
+    return node != nullptr;
+}
+
+void CDS_Map::Delete(const RValue& key) {
+    uint32_t hash = HashKey(key);
+    Node* node = FindNode(hash, key);
+    if (!node) return;
+    Bucket& bucket = buckets[hash & mask];
+    (node->previous ? node->previous->next : bucket.first) = node->next;
+    (node->next ? node->next->previous : bucket.last) = node->previous;
+    --size;
+    RValue_Free(node->entry.key);
+    RValue_Free(node->entry.value);
+    delete node;
+}
+
+CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
+    Node* node = FindNode(HashKey(key), key);
+    return node ? &node->entry : nullptr;
+}
+
+void CDS_Map::Copy(const CDS_Map& source) {
+    if (&source == this) return;
+    DeleteAll();
+    for (Node* node = source.FirstNode(0); node; node = source.NodeAfter(node))
+        Append(node->hash, node->entry.key, node->entry.value);
+}
+
+void CDS_Map::Empty(Owned& owned) {
+    for (const CDS_MapEntry& entry : *this)
+        TakeOwned(entry.value, owned);
+    DeleteAll();
+}
+
+void CDS_Map::QueueMarks() const {
+    for (const CDS_MapEntry& entry : *this) {
+        RValue_QueueMark(entry.key);
+        RValue_QueueMark(entry.value);
+    }
+}
+
+// --- order ---
+
+CDS_MapEntry& CDS_Map::Iterator::operator*() const { return node->entry; }
+
+CDS_Map::Iterator& CDS_Map::Iterator::operator++() {
+    node = map->NodeAfter(node);
+    return *this;
+}
+
+const RValue* CDS_Map::KeyOf(const Node* node) { return node ? &node->entry.key : nullptr; }
+
+// Where a walk goes on from. It takes the key itself if the map has it: the text "3" and the number 3 are two
+// keys, but equal ones, and a walk that took one for the other would run in circles. Without it, games have
+// always been given the first key that is equal.
+CDS_Map::Node* CDS_Map::FindForWalk(const RValue& key) const {
+    if (Node* node = FindNode(HashKey(key), key)) return node;
+    Node* node = FirstNode(0);
+    while (node && !DS_AreEqual(node->entry.key, key))
+        node = NodeAfter(node);
+    return node;
+}
+
+const RValue* CDS_Map::FirstKey() const { return KeyOf(FirstNode(0)); }
+const RValue* CDS_Map::LastKey() const { return KeyOf(LastNode(mask)); }
+
+const RValue* CDS_Map::NextKey(const RValue& key) const {
+    Node* node = FindForWalk(key);
+    return node ? KeyOf(NodeAfter(node)) : nullptr;
+}
+
+const RValue* CDS_Map::PrevKey(const RValue& key) const {
+    Node* node = FindForWalk(key);
+    return node ? KeyOf(NodeBefore(node)) : nullptr;
+}
+
+// --- maps by number ---
+
+HandleTable<CDS_Map>& DsMaps = *new HandleTable<CDS_Map>;
+
+namespace {
+
+int AddToTable(std::unique_ptr<CDS_Map> map) {
+    ScopedLock lock(DsMutex);
+    return DsMaps.Add(std::move(map));
+}
+
+// A map that is looked up and used under one hold of the lock. What is made for it must also be let go of
+// within `use`: once the lock is free, the main thread may count the holders of the map's texts.
+template<class Use> bool WithMap(int index, Use use) {
+    ScopedLock lock(DsMutex);
+    CDS_Map* map = DsMaps.Get(index);
+    return map && use(*map);
+}
+
+bool AddNumber(int index, const char* key, const RValue& number) {
+    return WithMap(index, [&](CDS_Map& map) { return map.Add(ScopedValue(key), number); });
+}
+
+bool TryAddNumber(int index, const char* key, const RValue& number) {
+    return key && WithMap(index, [&](CDS_Map& map) {
+               map.Add(ScopedValue(key), number);
+               return true;
+           });
+}
+
+} // namespace
+
+int DsMap_Create(int bucketCount) { return AddToTable(std::make_unique<CDS_Map>(bucketCount)); }
+
+int DsMap_CreateWithValues(std::initializer_list<DsMapValue> values) {
+    auto map = std::make_unique<CDS_Map>();
+    for (const DsMapValue& value : values)
+        map->AddCStr(value.key, value.number, value.text);
+    return AddToTable(std::move(map));
+}
+
+int DsMap_CreateFromArguments(int count, ...) {
+    auto map = std::make_unique<CDS_Map>();
+    va_list arguments;
+    va_start(arguments, count);
+    for (int i = 0; i < count; ++i) {
+        const char* key = va_arg(arguments, const char*);
+        double number = va_arg(arguments, double);
+        const char* text = va_arg(arguments, const char*);
+        map->AddCStr(key, number, text);
+    }
+    va_end(arguments);
+    return AddToTable(std::move(map));
+}
+
+CDS_Map* DsMap_Get(int index) {
+    ScopedLock lock(DsMutex);
+    return DsMaps.Get(index);
+}
+
+void DsMap_Destroy(int index) {
+    ScopedLock lock(DsMutex);
+    if (!DsMaps.HasSlot(index)) Error_Raise(DS_MISSING);
+    DsMaps.Take(index);
+}
+
+void DsMap_Clear(int index) {
+    ScopedLock lock(DsMutex);
+    if (CDS_Map* map = DsMaps.Get(index)) {
+        map->Clear();
+    } else {
+        Error_Raise(DS_MISSING);
+    }
+}
+
+int DsMap_CountLive(int& slotCount) {
+    ScopedLock lock(DsMutex);
+    slotCount = DsMaps.SlotCount();
+    return DsMaps.CountLive();
+}
+
+bool DsMap_AddString(int index, const char* key, const char* text) {
+    return WithMap(index, [&](CDS_Map& map) { return map.Add(ScopedValue(key), ScopedValue(text)); });
+}
+bool DsMap_AddReal(int index, const char* key, double number) {
+    return AddNumber(index, key, RValue::Real(number));
+}
+bool DsMap_AddInt64(int index, const char* key, int64_t number) {
+    return AddNumber(index, key, RValue::Int64(number));
+}
+bool DsMap_TryAddReal(int index, const char* key, double number) {
+    return TryAddNumber(index, key, RValue::Real(number));
+}
+bool DsMap_TryAddBool(int index, const char* key, bool truth) {
+    return TryAddNumber(index, key, RValue::Bool(truth));
+}
+
+void DsMap_AddList(int index, const char* key, int list) {
+    ScopedLock lock(DsMutex);
+    CDS_Map* map = DsMaps.Get(index);
+    if (!map) {
+        Error_Raise(DS_MISSING);
+    } else if (!DS_Exists(list, DS_LIST)) {
+        Error_Raise("Invalid list index for value");
+    } else {
+        map->Add(ScopedValue(key), DS_Marked(RValue::Real(list), DS_OWNS_LIST));
+    }
+}

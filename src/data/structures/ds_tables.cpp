@@ -1,0 +1,147 @@
+#include "data/structures/ds_tables.h"
+
+#include <cmath>
+#include <utility>
+
+#include "data/structures/ds_lists.h"
+#include "data/structures/ds_maps.h"
+#include "data/upcalls.h"
+#include "script/upcalls.h"
+#include "value/collector/collector.h"
+#include "value/comparison.h"
+#include "value/conversions.h"
+#include "value/text/text_parsing.h"
+
+Mutex& DsMutex = *new Mutex("DsMutex");
+
+double DsPrecision = 1e-08;
+
+void DS_SetPrecision(double precision) { DsPrecision = std::abs(precision); }
+
+bool DS_AreEqual(const RValue& left, const RValue& right) {
+    return RValue_Compare(left, right, DsPrecision, false) == 0;
+}
+
+void DS_AnswerValue(RValue& result, const RValue* stored) {
+    RValue value = stored ? *stored : RValue::Undefined();
+    value.kind &= VALUE_KIND_MASK;
+    RValue_Assign(result, value);
+}
+
+// --- what the collector sees ---
+
+// One of the collector's roots, for as long as the structure holds something that the collector could free.
+class DS_GCProxy final : public WZObjectBase {
+  public:
+    explicit DS_GCProxy(DsStructure* structure) : WZObjectBase(OBJECT_CONTAINER), structure(structure) {
+        GCObjectContainer_Add(this);
+    }
+
+    bool GCMark(uint32_t* bitmap, int bitCount) override {
+        if (!WZObjectBase::GCMark(bitmap, bitCount)) return false;
+        ScopedLock lock(DsMutex); // other threads may be adding to a map
+        if (structure) structure->QueueMarks();
+        return true;
+    }
+    // At the end of the game the collector frees its roots too, whether their structures are still there or
+    // not.
+    void DetachWeakRefs() override {
+        if (structure) structure->proxy = nullptr;
+        structure = nullptr;
+        WZObjectBase::DetachWeakRefs();
+    }
+
+  private:
+    DsStructure* structure;
+};
+
+void DsStructure::StoreCollected(RValue& place, const RValue& value) {
+    if (!proxy) proxy = new DS_GCProxy(this);
+    OwnerScope owner(proxy);
+    RValue_CopyConstruct(place, value);
+}
+
+void DsStructure::ReleaseProxy() {
+    if (!proxy) return;
+    WZObjectBase::Dispose(proxy); // nobody else knows it
+}
+
+// --- structures within structures ---
+
+namespace {
+
+// Only numbers and texts of numbers name a structure. Anything else would need game code to run, in the
+// middle of a destruction.
+int NumberOfOwned(const RValue& value) {
+    int32_t index = -1;
+    switch (RValue_GetKind(value)) {
+    case VALUE_REAL:
+    case VALUE_BOOL:
+    case VALUE_INT32:
+    case VALUE_INT64:
+        return RValue_ToInt32(value);
+    case VALUE_STRING:
+        return Str_TryParseInt32(RValue_GetText(value), index) ? index : -1;
+    default:
+        return -1;
+    }
+}
+
+} // namespace
+
+template<class Table> void DsStructure::TakeFrom(Table& table, int index, Owned& owned) {
+    auto* structure = table.Get(index);
+    if (structure && !structure->clearing) owned.push_back(table.Take(index));
+}
+
+// What is out of its table cannot be found a second time, so structures that own each other in a circle are
+// taken once.
+void DsStructure::TakeOwned(const RValue& value, Owned& owned) {
+    if (value.kind & DS_OWNS_MAP) {
+        TakeFrom(DsMaps, NumberOfOwned(value), owned);
+    } else if (value.kind & DS_OWNS_LIST) {
+        TakeFrom(DsLists, NumberOfOwned(value), owned);
+    }
+}
+
+void DsStructure::Clear() {
+    ScopedLock lock(DsMutex);
+    Owned owned;
+    clearing = true;
+    Empty(owned);
+    ReleaseProxy();
+    while (!owned.empty()) { // not by recursion: games build long chains
+        std::unique_ptr<DsStructure> structure = std::move(owned.back());
+        owned.pop_back();
+        structure->Empty(owned);
+    }
+    clearing = false;
+}
+
+DsStructure::~DsStructure() { ReleaseProxy(); }
+
+// --- all kinds ---
+
+bool DS_Exists(int index, int kind) {
+    ScopedLock lock(DsMutex);
+    switch (kind) {
+    case DS_MAP:
+        return DsMaps.Get(index) != nullptr;
+    case DS_LIST:
+        return DsLists.Get(index) != nullptr;
+    default:
+        return false; // the other kinds cannot be made yet
+    }
+}
+
+void DS_FreeAll() {
+    ScopedLock lock(DsMutex);
+    for (int index = 0; index < DsMaps.SlotCount(); ++index)
+        DsMaps.Take(index);
+    for (int index = 0; index < DsLists.SlotCount(); ++index)
+        DsLists.Take(index);
+    AsyncLoadMap = -1;
+}
+
+// There are no grids yet, whose functions would need another form.
+void DS_RegisterGridAccessors(bool) {}

@@ -1,0 +1,124 @@
+// Sizes of the window and of the picture. Wishes are collected in GameDisplay and carried out between two
+// frames.
+#include <algorithm>
+
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "graphics/device/device.h"
+#include "graphics/device/render_state.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/surfaces/surfaces.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/upcalls.h"
+#include "graphics/view/view.h"
+
+namespace {
+
+HostWindowStyle WindowStyle(bool fullscreen) {
+    return {.caption = !(GameDisplay.flags & displayNoCaption),
+            .resizable = (GameDisplay.flags & displayResizable) != 0,
+            .fullScreen = fullscreen};
+}
+
+void PlaceInMiddle(HostSize size) {
+    HostWindow* window = GameDisplay.window;
+    HostSize screen = Host_ScreenSize();
+    HostFrame frame = Host_GetWindowFrame(window);
+    Host_SetWindowSize(window, size);
+    Host_SetWindowPosition(window, {(screen.width - size.width) / 2 + frame.left,
+                                    (screen.height - size.height) / 2 + frame.top});
+}
+
+void ResizeToScreen() {
+    Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
+    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_ScreenSize();
+    if (GameDisplay.pendingSize != NoSize) GameDisplay.gameSize = GameDisplay.pendingSize;
+    if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...");
+}
+
+void ResizeWindowed() {
+    Runner_ResendWindowIcons();
+    if (GameDisplay.pendingSize != NoSize)
+        GameDisplay.gameSize = GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.pendingSize;
+    if (GameDisplay.skipReposition) return;
+    OutputConsole.Output("Resizing window...");
+    PlaceInMiddle(GameDisplay.windowSize);
+}
+
+} // namespace
+
+// --- the reset --------------------------------------------------------------------------------------------
+
+bool GR_CheckDisplayReset() {
+    GR_Surface_FreeAll();
+    GR_ResizeWindow();
+    GR_Clear(0, 1, 0, clearAll);
+    if (LayersEnabled)
+        RenderStates.ApplyAll();
+    else
+        GR_ResetGpuState();
+    return true;
+}
+
+bool GR_ResizeWindow() {
+    GamePacing.sleepFallback = false;
+    if (!GameDisplay.fullscreenWanted && GameDisplay.savedSize != NoSize) {
+        if (GameDisplay.pendingSize == NoSize) GameDisplay.pendingSize = GameDisplay.savedSize;
+        GameDisplay.savedSize = NoSize;
+        Host_SetWindowStyle(GameDisplay.window, WindowStyle(false));
+    }
+    // Mostly the window has its size already, from the frames before the reset or by the user's hand.
+    if (GameDisplay.pendingSize == NoSize ||
+        GameDisplay.pendingSize == Host_GetWindowSize(GameDisplay.window))
+        GameDisplay.skipReposition = true;
+    if (GameDisplay.fullscreenWanted)
+        ResizeToScreen();
+    else
+        ResizeWindowed();
+    HostSize size = GameDisplay.windowSize;
+    GR_D3D_ResizeSwapChain(GameDisplay.window, size.width, size.height, GameDisplay.flags);
+    GameDisplay.skipReposition = false;
+    GR_D3D_ResetDisplayTarget();
+    GR_SetRenderSize(size.width, size.height);
+    GR_Clear(0, 1, 0, clearAll);
+    GameDisplay.pendingSize = NoSize;
+    return true;
+}
+
+void GR_ApplyPendingWindowSize() { Window_ApplyPendingSize(); }
+
+void Window_ApplyPendingSize() {
+    HostSize size = GameDisplay.pendingSize;
+    if (GameDisplay.fullscreenWanted || size == NoSize || !GameDisplay.window) return;
+    if (Host_GetWindowSize(GameDisplay.window) != size) Host_SetWindowSize(GameDisplay.window, size);
+    GR_SetRenderSize(size.width, size.height);
+}
+
+// --- sizes ------------------------------------------------------------------------------------------------
+
+void GR_SetRenderSize(int width, int height) {
+    HostSize size = {std::min(width, GameDisplay.backBufferSize.width),
+                     std::min(height, GameDisplay.backBufferSize.height)};
+    if (size == GameDisplay.renderSize) return;
+    VertexBuilder_Flush();
+    GameDisplay.renderSize = size;
+    GR_SetViewport(0, 0, size.width, size.height);
+    GR_Set2DView(0, 0, float(size.width), float(size.height), 0);
+}
+
+void GR_GetRenderSize(int& width, int& height) {
+    width = GameDisplay.renderSize.width;
+    height = GameDisplay.renderSize.height;
+}
+
+int GR_GetBackbufferWidth() { return GameDisplay.backBufferSize.width; }
+int GR_GetBackbufferHeight() { return GameDisplay.backBufferSize.height; }
+int Display_GetWidth() { return GameDisplay.displaySize.width; }
+int Display_GetHeight() { return GameDisplay.displaySize.height; }
+
+void Display_SetAntialias(int level) {
+    bool known = level == 2 || level == 4 || level == 8 || level == 16;
+    GameDisplay.antialiasLevel = known && GameDisplay.antialiasLevels & uint32_t(level) ? level : 0;
+}
+
+void Display_SetVsync(bool on) { GameDisplay.vsync = on; }

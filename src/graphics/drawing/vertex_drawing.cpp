@@ -1,0 +1,146 @@
+#include "graphics/drawing/vertex_drawing.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/consoles.h"
+#include "graphics/device/device.h"
+#include "graphics/device/device_errors.h"
+#include "graphics/device/device_state.h"
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/shaders/shaders.h"
+#include "graphics/vertex_buffers/vertex_formats.h"
+
+namespace {
+
+struct BuiltinProgram {
+    GpuProgram program = GpuProgram::none;
+    InputLayoutCache layouts;
+    bool tried = false;
+};
+// Without and with fog, each in the order of GpuBuiltinShader. Those with fog are made when a game first asks
+// for it.
+std::array<std::array<BuiltinProgram, 4>, 2> builtins;
+
+const std::vector<ShaderSemantic>& SemanticsOf(GpuBuiltinShader shader) {
+    static const std::vector<ShaderSemantic> colour = {{usagePosition, 0}, {usageColour, 0}};
+    static const std::vector<ShaderSemantic> textured = {
+        {usagePosition, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+    static const std::vector<ShaderSemantic> lit = {
+        {usagePosition, 0}, {usageNormal, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+    return shader == GpuBuiltinShader::colour     ? colour
+           : shader == GpuBuiltinShader::textured ? textured
+                                                  : lit;
+}
+
+GpuProgram MakeProgram(GpuBuiltinShader which, bool fog) {
+    GpuDevice& device = *GR_Device();
+    std::string problem;
+    auto compile = [&](GpuStage stage) {
+        GpuShader shader = device.CreateShader(stage, Gpu_BuiltinShaderSource(which, stage, fog), &problem);
+        GR_CHECK(device.LastResult(), "");
+        return shader;
+    };
+    GpuShader vertex = compile(GpuStage::vertex), pixel = compile(GpuStage::pixel);
+    GpuProgram program = GpuProgram::none;
+    if (vertex != GpuShader::none && pixel != GpuShader::none) {
+        program = device.CreateProgram(vertex, pixel, &problem);
+        GR_CHECK(device.LastResult(), "");
+    }
+    device.DestroyShader(vertex);
+    device.DestroyShader(pixel);
+    if (!problem.empty()) DebugConsole.Output("Built-in shader %d: %s\n", int(which), problem.c_str());
+    return program;
+}
+
+BuiltinProgram& GetBuiltin(GpuBuiltinShader which, bool fog) {
+    BuiltinProgram& builtin = builtins[fog][size_t(which)];
+    if (!builtin.tried) {
+        builtin.tried = true;
+        builtin.program = MakeProgram(which, fog);
+    }
+    return builtin;
+}
+
+constexpr uint32_t UsageBit(VertexUsage usage) { return 1u << usage; }
+constexpr uint32_t ColourUsages = UsageBit(usagePosition) | UsageBit(usageColour);
+constexpr uint32_t TexturedUsages = ColourUsages | UsageBit(usageTexCoord);
+constexpr uint32_t LitUsages = TexturedUsages | UsageBit(usageNormal);
+
+// Leaves both as they are for a format that none of them can draw.
+void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout) {
+    VertexFormat* script = VertexFormat_Find(format);
+    uint32_t usages = script                     ? script->usageMask
+                      : format == formatColour   ? ColourUsages
+                      : format == formatTextured ? TexturedUsages
+                      : format == formatLit      ? LitUsages
+                                                 : 0;
+    GpuBuiltinShader shader = usages == ColourUsages     ? GpuBuiltinShader::colour
+                              : usages == TexturedUsages ? GpuBuiltinShader::textured
+                              : RenderState_IsLit()      ? GpuBuiltinShader::lit
+                                                         : GpuBuiltinShader::unlit;
+    if (usages != ColourUsages && usages != TexturedUsages && usages != LitUsages) return;
+    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_IsFoggy());
+    program = builtin.program;
+    layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
+}
+
+// Once for each format: a game that draws with one does so in every frame.
+void ReportMissingLayout(uint32_t format) {
+    static std::vector<uint32_t> reported;
+    if (std::find(reported.begin(), reported.end(), format) != reported.end()) return;
+    reported.push_back(format);
+    OutputConsole.Output("Draw failed due to invalid input layout\n");
+}
+
+GpuTopology Topology(int kind) {
+    return kind >= lineList && kind <= triangleStrip ? GpuTopology(kind) : GpuTopology::points;
+}
+
+} // namespace
+
+int VertexFormat_GetStride(uint32_t format) {
+    if (!(format & scriptFormatBit)) return int(format);
+    if (VertexFormat* script = VertexFormat_Find(format)) return script->stride;
+    OutputConsole.Output("Invalid vertex format: 0x%x\n", format);
+    return 1;
+}
+
+void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer) {
+    GpuProgram program = GpuProgram::none;
+    GpuInputLayout layout = GpuInputLayout::none;
+    bool builtin = !Shader_IsBound();
+    if (!builtin) {
+        if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
+        StateManager_MarkDirty(groupAllConstants);                // its constants take the places of ours
+    } else {
+        ChooseBuiltin(format, program, layout);
+    }
+    if (layout == GpuInputLayout::none) {
+        ReportMissingLayout(format);
+        return;
+    }
+    GpuDevice& device = *GR_Device();
+    device.SetVertexBuffer(buffer, VertexFormat_GetStride(format), offset);
+    device.SetInputLayout(layout);
+    device.SetProgram(program);
+    StateManager_Apply(builtin);
+    device.Draw(Topology(kind), vertexCount);
+}
+
+// --- the built-in shaders ---------------------------------------------------------------------------------
+
+void BuiltinShaders_Create() {
+    for (size_t i = 0; i < builtins[0].size(); i++)
+        GetBuiltin(GpuBuiltinShader(i), false);
+}
+
+void BuiltinShaders_Release() {
+    for (auto& programs : builtins)
+        for (BuiltinProgram& builtin : programs) {
+            builtin.layouts.Release();
+            if (GR_Device()) GR_Device()->DestroyProgram(builtin.program);
+            builtin.program = GpuProgram::none;
+            builtin.tried = false;
+        }
+}

@@ -1,0 +1,118 @@
+#include "graphics/vertex_buffers/vertex_formats.h"
+
+#include <algorithm>
+#include <array>
+
+#include "core/consoles.h"
+#include "graphics/device/device.h"
+#include "graphics/drawing/vertex_batcher.h"
+
+namespace {
+
+std::vector<std::unique_ptr<VertexFormat>> formats; // by the id's low bits; ids are never used again
+
+constexpr std::array<const char*, 15> SemanticNames = {
+    "INVALID", "POSITION", "COLOR",      "NORMAL",    "TEXCOORD", "BLENDWEIGHT", "BLENDINDICES", "PSIZE",
+    "TANGENT", "BINORMAL", "TESSFACTOR", "POSITIONT", "FOG",      "DEPTH",       "SAMPLE"};
+
+std::vector<GpuInputElement> BuiltinElements(uint32_t format) {
+    using enum GpuElementType;
+    switch (format) {
+    case formatColour:
+        return {{"POSITION", 0, float3, 0}, {"COLOR", 0, unormByte4, 12}};
+    case formatTextured:
+        return {{"TEXCOORD", 0, float2, 0}, {"COLOR", 0, unormByte4, 8}, {"POSITION", 0, float3, 12}};
+    case formatLit:
+        return {{"POSITION", 0, float3, 0},
+                {"NORMAL", 0, float3, 12},
+                {"COLOR", 0, unormByte4, 24},
+                {"TEXCOORD", 0, float2, 28}};
+    default:
+        return {};
+    }
+}
+
+GpuElementType ElementType(int type) {
+    switch (type) {
+    case 1:
+        return GpuElementType::float1;
+    case 2:
+        return GpuElementType::float2;
+    case 3:
+        return GpuElementType::float3;
+    case 5:
+        return GpuElementType::unormByte4;
+    case 6:
+        return GpuElementType::byte4;
+    default:
+        return GpuElementType::float4;
+    }
+}
+
+} // namespace
+
+const char* VertexUsage_SemanticName(int usage) {
+    return SemanticNames[usage > 0 && usage < int(SemanticNames.size()) ? size_t(usage) : 0];
+}
+
+VertexFormat* VertexFormat_Find(uint32_t id) {
+    size_t place = id ^ scriptFormatBit; // without the bit the place lies far outside
+    return place < formats.size() ? formats[place].get() : nullptr;
+}
+
+uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format) {
+    format->id = uint32_t(formats.size()) | scriptFormatBit;
+    format->inputs.clear();
+    for (const VertexFormatElement& element : format->elements) {
+        const char* semantic = VertexUsage_SemanticName(element.usage);
+        auto same =
+            std::count_if(format->inputs.begin(), format->inputs.end(),
+                          [&](const GpuInputElement& earlier) { return earlier.semantic == semantic; });
+        format->inputs.push_back({semantic, int(same), ElementType(element.type), element.offset});
+    }
+    formats.push_back(std::move(format));
+    return formats.back()->id;
+}
+
+void VertexFormat_FreeAll() {
+    VertexBuilder_Flush();
+    for (auto& format : formats)
+        format.reset();
+}
+
+// --- input layouts ----------------------------------------------------------------------------------------
+
+GpuInputLayout InputLayoutCache::Get(uint32_t format, GpuProgram program,
+                                     const std::vector<ShaderSemantic>& semantics) {
+    if (last < entries.size() && entries[last].format == format) return entries[last].layout;
+    auto known = std::find_if(entries.begin(), entries.end(),
+                              [&](const Entry& entry) { return entry.format == format; });
+    if (known != entries.end()) {
+        last = size_t(known - entries.begin());
+        return known->layout;
+    }
+    VertexFormat* script = VertexFormat_Find(format);
+    std::vector<GpuInputElement> offered = script ? script->inputs : BuiltinElements(format), elements;
+    for (const ShaderSemantic& semantic : semantics)
+        for (const GpuInputElement& element : offered)
+            if (element.semantic == VertexUsage_SemanticName(semantic.usage) &&
+                element.index == semantic.index)
+                elements.push_back(element);
+    GpuInputLayout layout = GpuInputLayout::none;
+    if (!elements.empty()) {
+        layout = GR_Device()->CreateInputLayout(program, elements);
+        if (layout == GpuInputLayout::none)
+            OutputConsole.Output(
+                "Could not generate input layout (is there a mismatch between your shader and vertex "
+                "format?)\n");
+    }
+    entries.push_back({format, layout});
+    return layout;
+}
+
+void InputLayoutCache::Release() {
+    for (const Entry& entry : entries)
+        if (GR_Device()) GR_Device()->DestroyInputLayout(entry.layout);
+    entries.clear();
+    last = 0;
+}

@@ -1,0 +1,70 @@
+// Vertex layouts that game code describes: an ordered list of typed elements, each with what it is used for.
+// The batcher looks up their size, input layouts match their elements against what a shader reads.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "host/gpu/gpu_device.h"
+
+enum VertexUsage : int {
+    usagePosition = 1,
+    usageColour,
+    usageNormal,
+    usageTexCoord,
+    usageBlendWeight,
+    usageBlendIndices,
+    usagePointSize,
+    usageTangent,
+    usageBinormal,
+    usageTessFactor,
+    usagePositionT,
+    usageFog,
+    usageDepth,
+    usageSample,
+};
+const char* VertexUsage_SemanticName(int usage);
+
+struct VertexFormatElement {
+    int offset = 0;
+    int type = 0; // 1 to 4 floats, 5 colour, 6 four bytes
+    int usage = 0;
+    uint32_t bit = 0; // by place in the format, 0 from the 33rd on
+};
+
+struct VertexFormat {
+    uint32_t id = 0; // with scriptFormatBit
+    std::vector<VertexFormatElement> elements;
+    std::vector<GpuInputElement> inputs; // the same, as the device takes them
+    uint32_t elementsMask = 0;
+    int stride = 0;
+    uint32_t usageMask = 0;
+};
+
+VertexFormat* VertexFormat_Find(uint32_t id); // null when there is none
+// Gives a finished format its id and keeps it.
+uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format);
+void VertexFormat_FreeAll();
+
+// One input of a shader, by usage and by which element of that usage.
+struct ShaderSemantic {
+    int usage = 0;
+    int index = 0;
+};
+
+// The input layouts made for one program, one for each vertex format that it drew.
+class InputLayoutCache {
+  public:
+    // `none` when the format lacks an input that the program reads; that is said once in the log.
+    GpuInputLayout Get(uint32_t format, GpuProgram program, const std::vector<ShaderSemantic>& semantics);
+    void Release();
+
+  private:
+    struct Entry {
+        uint32_t format;
+        GpuInputLayout layout;
+    };
+    std::vector<Entry> entries;
+    size_t last = 0;
+};

@@ -1,0 +1,218 @@
+// From a point in the window to the room it shows, and back. The frame draw leaves a record of every view
+// port it filled; the highest one that contains a point wins.
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "core/game_format.h"
+#include "graphics/device/device.h"
+#include "graphics/upcalls.h"
+#include "graphics/view/matrices.h"
+#include "graphics/window/window_services.h"
+
+namespace {
+
+std::array<ViewPortRecord, ViewPortCount> ports;
+
+struct Bars {
+    int x = 0, y = 0;
+};
+
+bool IsLetterboxed() {
+    return GameDisplay.keepAspect && ApplicationSurface.enabledThisFrame && ApplicationSurface.width > 0 &&
+           ApplicationSurface.height > 0;
+}
+
+// How far the picture is moved in from the window's edge, so that it keeps its proportions.
+Bars GetBars() {
+    if (!IsLetterboxed()) return {};
+    auto width = float(GameDisplay.windowSize.width), height = float(GameDisplay.windowSize.height);
+    float aspect = float(ApplicationSurface.width) / float(ApplicationSurface.height);
+    if (height > width / aspect) return {0, int((height - width / aspect) / 2)};
+    return {int((width - height * aspect) / 2), 0};
+}
+
+// Pixels of the application surface for each pixel of the window, over the scale of the ports.
+struct PortFactors {
+    float x, y;
+};
+PortFactors GetPortFactors(Bars bars) {
+    auto width = float(std::max(GameDisplay.backBufferSize.width - 2 * bars.x, 1));
+    auto height = float(std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1));
+    return {float(ApplicationSurface.width) / width / ViewPortScale.x,
+            float(ApplicationSurface.height) / height / ViewPortScale.y};
+}
+
+int Round(float number) { return int(std::nearbyint(number)); }
+
+bool Contains(float left, float top, float width, float height, float x, float y) {
+    return x >= left && x < left + width && y >= top && y < top + height;
+}
+
+bool IsCandidate(int view) { return ports[size_t(view)].inUse && Room_ViewShowsRoom(view); }
+
+// Whether the port under a window point is this one. Older games look where the point lands in the room.
+bool IsUnder(const ViewPortRecord& port, int x, int y, int roomX, int roomY) {
+    if (!LayersEnabled)
+        return Contains(port.view.x, port.view.y, port.view.width, port.view.height, float(roomX),
+                        float(roomY));
+    Bars bars = GetBars();
+    PortFactors factors = GetPortFactors(bars);
+    return Contains(port.portX, port.portY, port.portWidth, port.portHeight,
+                    float(int(factors.x * float(x - bars.x))), float(int(factors.y * float(y - bars.y))));
+}
+
+} // namespace
+
+// --- the records ------------------------------------------------------------------------------------------
+
+void Window_ResetViewPorts() { ports = {}; }
+
+void Window_SetViewPort(uint32_t index, const ViewPortRecord& record) {
+    if (index >= ViewPortCount) return;
+    ports[index] = record;
+    ports[index].inUse = true;
+}
+
+void Window_ClearViewPort(uint32_t index) {
+    if (index < ViewPortCount) ports[index].inUse = false;
+}
+
+// --- into the room ----------------------------------------------------------------------------------------
+
+void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) {
+    if (index >= ViewPortCount) return;
+    const ViewPortRecord& port = ports[index];
+    if (!port.inUse || port.portWidth == 0 || port.portHeight == 0) return;
+    Bars bars = GetBars();
+    PortFactors factors = GetPortFactors(bars);
+    int portX = int(factors.x * float(x - bars.x)) - int(port.portX);
+    int portY = int(factors.y * float(y - bars.y)) - int(port.portY);
+
+    if (LayersEnabled) {
+        outX = portX;
+        outY = portY;
+        Matrix inverse;
+        if (!Camera_GetInverseViewProjection(port.camera, inverse)) return;
+        float across = float(portX) / port.portWidth * 2 - 1, down = float(portY) / port.portHeight * 2 - 1;
+        outX = int(across * inverse[0] + down * inverse[4] + inverse[12] + 0.5f);
+        outY = int(across * inverse[1] + down * inverse[5] + inverse[13] + 0.5f);
+        return;
+    }
+    const ViewRectangle& view = port.view;
+    float viewX = float(portX) * view.width / port.portWidth,
+          viewY = float(portY) * view.height / port.portHeight;
+    if (std::abs(view.angle) < 0.0001f) {
+        outX = Round(view.x + viewX);
+        outY = Round(view.y + viewY);
+        return;
+    }
+    float turn = -view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
+    float centreX = view.x + view.width / 2, centreY = view.y + view.height / 2;
+    float fromX = viewX - view.width / 2, fromY = viewY - view.height / 2;
+    outX = Round(cosine * fromX + centreX + sine * fromY);
+    outY = Round(centreY - sine * fromX + cosine * fromY);
+}
+
+int Window_ViewMouseGetX(uint32_t view) {
+    int x = Window_MouseGetX(), y = Window_MouseGetY();
+    Window_ViewMouseToRoom(view, x, y, x, y);
+    return x;
+}
+
+int Window_ViewMouseGetY(uint32_t view) {
+    int x = Window_MouseGetX(), y = Window_MouseGetY();
+    Window_ViewMouseToRoom(view, x, y, x, y);
+    return y;
+}
+
+void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
+    Bars bars = GetBars();
+    int pictureWidth = std::max(GameDisplay.backBufferSize.width - 2 * bars.x, 1);
+    int pictureHeight = std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1);
+    int roomWidth = pictureWidth, roomHeight = pictureHeight;
+    bool room = Room_GetCurrentSize(roomWidth, roomHeight);
+    outX = int(float(x - bars.x) * float(roomWidth) / float(pictureWidth));
+    outY = int(float(y - bars.y) * float(roomHeight) / float(pictureHeight));
+    for (int view = ViewPortCount - 1; room && view >= 0; view--) {
+        if (!IsCandidate(view)) continue;
+        Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);
+        if (IsUnder(ports[size_t(view)], x, y, outX, outY)) return;
+    }
+}
+
+int Window_ViewPortAt(int x, int y) {
+    int width, height;
+    if (!Room_GetCurrentSize(width, height)) return -1;
+    for (int view = ViewPortCount - 1; view >= 0; view--) {
+        if (!IsCandidate(view)) continue;
+        int roomX = x, roomY = y;
+        Window_ViewMouseToRoom(uint32_t(view), x, y, roomX, roomY);
+        if (IsUnder(ports[size_t(view)], x, y, roomX, roomY)) return view;
+    }
+    return -1;
+}
+
+namespace {
+
+// The mouse of an input device, through the view under it.
+HostPoint RoomMouse(int device) {
+    HostPoint mouse;
+    if (device < 0 || device > 9) return mouse;
+    Input_GetMousePosition(device, mouse.x, mouse.y);
+    int width, height;
+    if (Room_GetCurrentSize(width, height)) Window_ToRoomViaViews(mouse.x, mouse.y, mouse.x, mouse.y);
+    return mouse;
+}
+
+} // namespace
+
+int Window_ViewsMouseGetX(int device) { return RoomMouse(device).x; }
+int Window_ViewsMouseGetY(int device) { return RoomMouse(device).y; }
+
+// --- out of the room --------------------------------------------------------------------------------------
+
+void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& outY) {
+    outX = Round(x);
+    outY = Round(y);
+    if (index >= ViewPortCount) return;
+    const ViewPortRecord& port = ports[index];
+    const ViewRectangle& view = port.view;
+    if (!port.inUse || view.width == 0 || view.height == 0) return;
+    if (LayersEnabled) {
+        Matrix m;
+        if (!Camera_GetViewProjection(port.camera, m)) return;
+        float w = m[3] * x + m[7] * y + m[15];
+        outX = int(((m[0] * x + m[4] * y + m[12]) / w * 0.5f + 0.5f) * port.portWidth + port.portX);
+        outY = int(((m[1] * x + m[5] * y + m[13]) / w * 0.5f + 0.5f) * port.portHeight + port.portY);
+        return;
+    }
+    float acrossX = (x - view.x) * port.portWidth / view.width,
+          acrossY = (y - view.y) * port.portHeight / view.height;
+    if (std::abs(view.angle) < 0.01f) {
+        outX = Round(port.portX + acrossX);
+        outY = Round(port.portY + acrossY);
+        return;
+    }
+    float turn = view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
+    float fromX = acrossX - port.portWidth / 2, fromY = acrossY - port.portHeight / 2;
+    outX = Round(cosine * fromX + port.portX + port.portWidth / 2 + sine * fromY);
+    outY = Round(port.portY + port.portHeight / 2 - sine * fromX + cosine * fromY);
+}
+
+// --- the picture in the window ----------------------------------------------------------------------------
+
+WindowRectangle AppSurface_GetPosition() {
+    HostSize window = GameDisplay.windowSize;
+    if (!IsLetterboxed()) return {0, 0, window.width, window.height};
+    auto width = float(window.width), height = float(window.height);
+    float aspect = float(ApplicationSurface.width) / float(ApplicationSurface.height);
+    if (height > width / aspect) {
+        float inner = width / aspect;
+        int top = int((height - inner) / 2);
+        return {0, top, window.width, int(inner + float(top))};
+    }
+    float inner = height * aspect;
+    int left = int((width - inner) / 2);
+    return {left, 0, int(inner + float(left)), window.height};
+}

@@ -1,0 +1,259 @@
+#include "host/desktop/dialogs.h"
+
+#include <SDL.h>
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <csignal>
+#include <fcntl.h>
+#include <pthread.h>
+#include <spawn.h>
+#include <sstream>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "host/desktop/event_intake.h"
+#include "host/os/clock.h"
+#include "host/os/language.h"
+#include "host/os/process.h"
+#include "host/upcalls.h"
+
+extern char** environ;
+
+namespace {
+
+HostDialogs* replacement = nullptr;
+
+void LogUnseen(const std::string& caption, const std::string& text) {
+    Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
+}
+
+// A message box is as wide as its longest line, also beyond the edge of the screen.
+std::string BreakLongLines(const std::string& text) {
+    constexpr size_t widest = 110;
+    std::istringstream lines(text);
+    std::string broken;
+    for (std::string line; std::getline(lines, line);) {
+        for (size_t blank; line.size() > widest && (blank = line.rfind(' ', widest)) != line.npos;) {
+            broken += line.substr(0, blank) + "\n";
+            line.erase(0, blank + 1);
+        }
+        broken += line + "\n";
+    }
+    return broken;
+}
+
+// While a message box is open nobody looks at the events: Ctrl+C has to end the program at once. The box is a
+// process of its own, which must not stay behind then.
+class OpenBoxMark {
+  public:
+    OpenBoxMark() {
+        static const int registered = pthread_atfork(nullptr, nullptr, FollowProgram);
+        (void)registered;
+        program = getpid();
+        struct sigaction usual {};
+        usual.sa_handler = SIG_DFL;
+        sigaction(SIGINT, &usual, &before[0]);
+        sigaction(SIGTERM, &usual, &before[1]);
+    }
+    ~OpenBoxMark() {
+        sigaction(SIGINT, &before[0], nullptr);
+        sigaction(SIGTERM, &before[1], nullptr);
+        program = 0;
+    }
+    OpenBoxMark(const OpenBoxMark&) = delete;
+    OpenBoxMark& operator=(const OpenBoxMark&) = delete;
+
+  private:
+    static void FollowProgram() {
+        if (!program) return;
+        prctl(PR_SET_PDEATHSIG, SIGTERM);
+        if (getppid() != program) _exit(1); // it ended before that
+    }
+
+    static inline pid_t program = 0; // while a box is open
+    OpenDialogMark mark;
+    std::array<struct sigaction, 2> before{}; // what the two signals did
+};
+
+// --- the desktop's dialog program -------------------------------------------------------------------------
+
+// Where the program reads "_" as a mark for the letter behind it, and "\n" as a line end.
+std::string Escape(const std::string& text) {
+    std::string escaped;
+    for (char character : text) {
+        if (character == '_' || character == '\\') escaped += character;
+        escaped += character;
+    }
+    return escaped;
+}
+
+// Each argument is one word to the program, whatever the game has put into its texts: no shell reads them.
+std::vector<std::string> Arguments(const HostQuestion& question) {
+    std::vector<std::string> arguments = {"zenity", "--title=" + question.caption};
+    const auto add = [&arguments](std::initializer_list<std::string> more) {
+        arguments.insert(arguments.end(), more);
+    };
+    switch (question.kind) {
+    case HostQuestionKind::message:
+        add({"--info", "--no-markup", "--text=" + question.text});
+        break;
+    case HostQuestionKind::yesNo:
+        add({"--question", "--no-markup", "--text=" + question.text, "--ok-label=Yes", "--cancel-label=No"});
+        break;
+    case HostQuestionKind::password:
+        add({"--hide-text"});
+        [[fallthrough]];
+    case HostQuestionKind::text:
+        add({"--entry", "--text=" + Escape(question.text), "--entry-text=" + question.initial});
+        break;
+    case HostQuestionKind::saveFile:
+        add({"--save", "--confirm-overwrite"});
+        [[fallthrough]];
+    case HostQuestionKind::openFile:
+        add({"--file-selection",
+             "--filename=" + (question.folder.empty() ? "" : question.folder + "/") + question.initial});
+        for (const HostFileFilter& filter : question.filters) {
+            std::string patterns = filter.patterns;
+            std::replace(patterns.begin(), patterns.end(), ';', ' ');
+            add({"--file-filter=" + filter.description + " | " + patterns});
+        }
+        break;
+    }
+    return arguments;
+}
+
+// Starts the program with a pipe at its standard output. Answers its process id, or -1.
+pid_t Start(std::vector<std::string> arguments, int& output) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return -1;
+    std::vector<char*> words;
+    for (std::string& argument : arguments)
+        words.push_back(argument.data());
+    words.push_back(nullptr);
+
+    // In a locale of another encoding the program refuses texts that are not plain English.
+    std::string utf8 = "LC_ALL=C.UTF-8";
+    std::vector<char*> environment;
+    if (!Host_UserLocaleIsUtf8()) environment.push_back(utf8.data()); // the first of a name counts
+    for (char** variable = environ; *variable; ++variable)
+        environment.push_back(*variable);
+    environment.push_back(nullptr);
+
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
+    posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    pid_t process = -1;
+    if (posix_spawnp(&process, words[0], &actions, nullptr, words.data(), environment.data()) != 0)
+        process = -1;
+    posix_spawn_file_actions_destroy(&actions);
+    close(ends[1]);
+    if (process < 0) {
+        close(ends[0]);
+        return -1;
+    }
+    fcntl(ends[0], F_SETFL, O_NONBLOCK);
+    output = ends[0];
+    return process;
+}
+
+class ProgramDialog : public HostDialog {
+  public:
+    ProgramDialog(pid_t process, int output) : process(process), output(output) {}
+
+    ~ProgramDialog() override {
+        if (process > 0) {
+            kill(process, SIGTERM);
+            waitpid(process, nullptr, 0);
+        }
+        close(output);
+    }
+
+    bool Finished(HostAnswer& answer) override {
+        char block[1024];
+        ssize_t length;
+        while ((length = read(output, block, sizeof block)) > 0)
+            text.append(block, size_t(length));
+        if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+        if (process > 0) {
+            int status = 0;
+            accepted =
+                waitpid(process, &status, 0) == process && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+            process = -1;
+            if (!text.empty() && text.back() == '\n') text.pop_back();
+        }
+        answer = {accepted, accepted ? text : ""};
+        return true;
+    }
+
+  private:
+    OpenDialogMark mark;
+    pid_t process;
+    int output;
+    std::string text;
+    bool accepted = false;
+};
+
+// One that was answered before anybody could see it.
+class AnsweredDialog : public HostDialog {
+  public:
+    explicit AnsweredDialog(HostAnswer answer) : answer(std::move(answer)) {}
+    bool Finished(HostAnswer& result) override {
+        result = answer;
+        return true;
+    }
+
+  private:
+    HostAnswer answer;
+};
+
+} // namespace
+
+bool Host_CanShowDialogs() { return replacement || (Host_HasDisplay() && Host_DialogsAllowed()); }
+
+void Host_ReplaceDialogs(HostDialogs* dialogs) { replacement = dialogs; }
+
+int Host_ShowMessage(const HostMessage& message) {
+    if (replacement) return replacement->ShowMessage(message);
+    std::vector<SDL_MessageBoxButtonData> buttons;
+    for (const std::string& text : message.buttons)
+        buttons.push_back({0, int(buttons.size()), text.c_str()});
+    buttons.front().flags |= SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
+    buttons.back().flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
+    const std::string text = BreakLongLines(message.text);
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT,
+                                    nullptr,
+                                    message.caption.c_str(),
+                                    text.c_str(),
+                                    int(buttons.size()),
+                                    buttons.data(),
+                                    nullptr};
+    if (Host_CanShowDialogs()) {
+        OpenBoxMark mark;
+        int pressed = -1;
+        if (!Events_QuitIsUnderWay() && SDL_ShowMessageBox(&box, &pressed) == 0) return pressed;
+    }
+    LogUnseen(message.caption, message.text);
+    return -1;
+}
+
+std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) {
+    if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
+    int output = -1;
+    const pid_t process = Host_CanShowDialogs() ? Start(Arguments(question), output) : -1;
+    if (process > 0) return std::make_unique<ProgramDialog>(process, output);
+    LogUnseen(question.caption, question.text);
+    return std::make_unique<AnsweredDialog>(HostAnswer());
+}
+
+HostAnswer Host_Ask(const HostQuestion& question) {
+    const std::unique_ptr<HostDialog> dialog = Host_OpenDialog(question);
+    HostAnswer answer;
+    while (!dialog->Finished(answer) && !Events_QuitIsUnderWay()) {
+        Events_Take();
+        Host_Sleep(10'000);
+    }
+    return answer;
+}

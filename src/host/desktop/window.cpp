@@ -1,0 +1,230 @@
+#include "host/desktop/window.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "host/desktop/event_intake.h"
+#include "host/desktop/window_native.h"
+#include "host/upcalls.h"
+
+namespace {
+
+constexpr float UsualDpi = 96;
+constexpr int NoLimit = 32767; // as large as a display can name
+
+// What a screen says of its size in inches is often missing and sometimes nonsense.
+float ScreenDpi(bool horizontal) {
+    float x = 0, y = 0;
+    if (SDL_GetDisplayDPI(0, nullptr, &x, &y) != 0) return UsualDpi;
+    const float dpi = horizontal ? x : y;
+    return dpi >= 40 && dpi <= 1000 ? dpi : UsualDpi;
+}
+
+} // namespace
+
+// --- screens ----------------------------------------------------------------------------------------------
+
+std::vector<HostOutput> Host_Outputs() {
+    std::vector<HostOutput> outputs;
+    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
+        SDL_Rect area;
+        SDL_DisplayMode mode;
+        if (SDL_GetDisplayBounds(i, &area) != 0 || SDL_GetDesktopDisplayMode(i, &mode) != 0) continue;
+        outputs.push_back({area.x, area.y, area.x + area.w, area.y + area.h, float(mode.refresh_rate)});
+    }
+    return outputs;
+}
+
+HostSize Host_ScreenSize() {
+    SDL_Rect area{};
+    SDL_GetDisplayBounds(0, &area);
+    return {area.w, area.h};
+}
+
+float Host_GetDpiX() { return ScreenDpi(true); }
+float Host_GetDpiY() { return ScreenDpi(false); }
+
+// --- windows ----------------------------------------------------------------------------------------------
+
+HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
+    SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
+
+    const HostWindowStyle& style = description.style;
+    Uint32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_OPENGL;
+    flags |= style.caption ? 0 : SDL_WINDOW_BORDERLESS;
+    flags |= style.resizable ? SDL_WINDOW_RESIZABLE : 0;
+    flags |= style.fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0;
+    HostWindow* window =
+        SDL_CreateWindow(description.caption.c_str(), description.position.x, description.position.y,
+                         std::max(description.size.width, 1), std::max(description.size.height, 1), flags);
+    if (!window) Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
+    return window;
+}
+
+void Host_DestroyWindow(HostWindow* window) {
+    if (!window) return;
+    Events_ForgetWindow(window);
+    SDL_DestroyWindow(window);
+}
+
+void Host_ShowWindow(HostWindow* window) { SDL_ShowWindow(window); }
+void Host_RaiseWindow(HostWindow* window) {
+    SDL_ShowWindow(window);
+    SDL_RaiseWindow(window);
+}
+void Host_MinimiseWindow(HostWindow* window) { SDL_MinimizeWindow(window); }
+void Host_RestoreWindow(HostWindow* window) { SDL_RestoreWindow(window); }
+
+void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {
+    // Out of full screen first and into it last: a window that covers the screen has no frame to change.
+    if (!style.fullScreen) SDL_SetWindowFullscreen(window, 0);
+    SDL_SetWindowBordered(window, style.caption ? SDL_TRUE : SDL_FALSE);
+    SDL_SetWindowResizable(window, style.resizable ? SDL_TRUE : SDL_FALSE);
+    if (style.fullScreen) SDL_SetWindowFullscreen(window, SDL_WINDOW_FULLSCREEN_DESKTOP);
+}
+
+HostWindowStyle Host_GetWindowStyle(HostWindow* window) {
+    const Uint32 flags = SDL_GetWindowFlags(window);
+    return {!(flags & SDL_WINDOW_BORDERLESS), (flags & SDL_WINDOW_RESIZABLE) != 0,
+            (flags & SDL_WINDOW_FULLSCREEN) != 0};
+}
+
+void Host_SetWindowCaption(HostWindow* window, const std::string& caption) {
+    SDL_SetWindowTitle(window, caption.c_str());
+}
+
+void Host_SetWindowIcon(HostWindow* window, const uint32_t* pixels, HostSize size) {
+    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(
+        const_cast<uint32_t*>(pixels), size.width, size.height, 32, size.width * 4, SDL_PIXELFORMAT_RGBA32);
+    SDL_SetWindowIcon(window, icon);
+    SDL_FreeSurface(icon);
+}
+
+HostSize Host_GetWindowSize(HostWindow* window) {
+    HostSize size;
+    SDL_GetWindowSize(window, &size.width, &size.height);
+    return size;
+}
+void Host_SetWindowSize(HostWindow* window, HostSize size) {
+    SDL_SetWindowSize(window, std::max(size.width, 1), std::max(size.height, 1));
+}
+
+HostPoint Host_GetWindowPosition(HostWindow* window) {
+    HostPoint position;
+    SDL_GetWindowPosition(window, &position.x, &position.y);
+    return position;
+}
+void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
+    SDL_SetWindowPosition(window, position.x, position.y);
+}
+
+HostFrame Host_GetWindowFrame(HostWindow* window) {
+    HostFrame frame;
+    SDL_GetWindowBordersSize(window, &frame.top, &frame.left, &frame.bottom, &frame.right);
+    return frame;
+}
+
+void Host_SetWindowLimits(HostWindow* window, HostSize smallest, HostSize largest) {
+    smallest = {std::max(smallest.width, 1), std::max(smallest.height, 1)};
+    largest = {largest.width > 0 ? std::max(largest.width, smallest.width) : NoLimit,
+               largest.height > 0 ? std::max(largest.height, smallest.height) : NoLimit};
+    // A limit that contradicts the old other one is refused, so the old ones have to go first.
+    SDL_SetWindowMaximumSize(window, NoLimit, NoLimit);
+    SDL_SetWindowMinimumSize(window, smallest.width, smallest.height);
+    SDL_SetWindowMaximumSize(window, largest.width, largest.height);
+}
+
+bool Host_WindowHasFocus(HostWindow* window) { return window && SDL_GetKeyboardFocus() == window; }
+bool Host_WindowIsVisible(HostWindow* window) {
+    return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
+}
+
+// --- cursor and mouse -------------------------------------------------------------------------------------
+
+namespace {
+
+// The one usual cursor that desktops don't bring along: "#" is black, "." white.
+constexpr int ArrowWidth = 16, ArrowHeight = 16;
+constexpr std::string_view UpArrow = "       #        "
+                                     "      #.#       "
+                                     "     #...#      "
+                                     "    #.....#     "
+                                     "   #.......#    "
+                                     "  #####.#####   "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      #.#       "
+                                     "      ###       ";
+static_assert(UpArrow.size() == ArrowWidth * ArrowHeight);
+
+SDL_Cursor* MakeUpArrow() {
+    Uint8 black[ArrowWidth * ArrowHeight / 8] = {}, solid[ArrowWidth * ArrowHeight / 8] = {};
+    for (size_t i = 0; i < UpArrow.size(); ++i) {
+        const Uint8 bit = Uint8(0x80 >> (i % 8));
+        black[i / 8] |= UpArrow[i] == '#' ? bit : 0;
+        solid[i / 8] |= UpArrow[i] != ' ' ? bit : 0;
+    }
+    return SDL_CreateCursor(black, solid, ArrowWidth, ArrowHeight, 7, 0);
+}
+
+SDL_SystemCursor SystemCursor(HostCursor cursor) {
+    switch (cursor) {
+    case HostCursor::cross:
+        return SDL_SYSTEM_CURSOR_CROSSHAIR;
+    case HostCursor::textBeam:
+        return SDL_SYSTEM_CURSOR_IBEAM;
+    case HostCursor::sizeAll:
+        return SDL_SYSTEM_CURSOR_SIZEALL;
+    case HostCursor::sizeNorthEastSouthWest:
+        return SDL_SYSTEM_CURSOR_SIZENESW;
+    case HostCursor::sizeNorthSouth:
+        return SDL_SYSTEM_CURSOR_SIZENS;
+    case HostCursor::sizeNorthWestSouthEast:
+        return SDL_SYSTEM_CURSOR_SIZENWSE;
+    case HostCursor::sizeWestEast:
+        return SDL_SYSTEM_CURSOR_SIZEWE;
+    case HostCursor::wait:
+        return SDL_SYSTEM_CURSOR_WAIT;
+    case HostCursor::no:
+        return SDL_SYSTEM_CURSOR_NO;
+    case HostCursor::hand:
+        return SDL_SYSTEM_CURSOR_HAND;
+    case HostCursor::appStarting:
+        return SDL_SYSTEM_CURSOR_WAITARROW;
+    default:
+        return SDL_SYSTEM_CURSOR_ARROW;
+    }
+}
+
+} // namespace
+
+void Host_SetCursor(HostCursor cursor) {
+    SDL_ShowCursor(cursor == HostCursor::none ? SDL_DISABLE : SDL_ENABLE);
+    if (cursor == HostCursor::none) return;
+    SDL_Cursor* before = SDL_GetCursor();
+    SDL_Cursor* fresh =
+        cursor == HostCursor::upArrow ? MakeUpArrow() : SDL_CreateSystemCursor(SystemCursor(cursor));
+    if (!fresh) return;
+    SDL_SetCursor(fresh);
+    if (before != SDL_GetDefaultCursor()) // one that an earlier call made; it had to stay until now
+        SDL_FreeCursor(before);
+}
+
+HostPoint Host_GetMousePosition() {
+    HostPoint position;
+    SDL_GetGlobalMouseState(&position.x, &position.y);
+    return position;
+}
+void Host_SetMousePosition(HostPoint position) { SDL_WarpMouseGlobal(position.x, position.y); }
+void Host_CaptureMouse(bool capture) { SDL_CaptureMouse(capture ? SDL_TRUE : SDL_FALSE); }

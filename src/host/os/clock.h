@@ -1,0 +1,37 @@
+// Time: a clock that only goes forward, sleeping, and the calendar. Any thread. Tests can put their own clock
+// in place of the system's (host/fakes).
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+
+int64_t Host_Microseconds();  // since some moment in the past; never goes back
+uint32_t Host_Milliseconds(); // the same clock; starts again at 0 after 49 days, so only differences count
+void Host_Sleep(int64_t microseconds);
+
+// The period of the system's timer, in milliseconds. Sleeps on this host are precise without it, so a period
+// in the range is accepted and changes nothing; the caller logs it.
+struct HostTimerRange {
+    int smallest, largest;
+};
+HostTimerRange Host_TimerPeriodRange();
+bool Host_BeginTimerPeriod(int milliseconds);
+void Host_EndTimerPeriod(int milliseconds);
+
+// Seconds since 1970 and their parts. Building up takes parts outside their range too, as mktime does, writes
+// the normalised parts back, and answers false for what cannot be told in seconds.
+int64_t Host_CalendarSeconds();
+int64_t Host_CalendarMicroseconds();
+bool Host_BreakDownTime(int64_t seconds, bool local, std::tm& parts);
+bool Host_BuildTime(std::tm& parts, bool local, int64_t& seconds);
+
+// A clock in place of the system's. It must outlive every thread that may still be reading it.
+class HostClock {
+  public:
+    virtual int64_t Now() = 0; // microseconds since 1970; serves the calendar too
+    virtual void Sleep(int64_t microseconds) = 0;
+
+  protected:
+    ~HostClock() = default;
+};
+void Host_ReplaceClock(HostClock* clock); // null: the system's again

@@ -1,0 +1,212 @@
+#include "host/os/process.h"
+
+#include <SDL.h>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <malloc.h>
+#include <pthread.h>
+#include <sys/mman.h>
+#include <sys/random.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include "host/desktop/events.h"
+#include "host/upcalls.h"
+
+namespace {
+
+std::vector<std::string> commandLine;
+bool dialogsAllowed = true;
+HostCrashHandler crashHandler = nullptr;
+
+// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
+// the second time.
+void EndOnSignals() {
+    struct sigaction action {
+    }, before{};
+    action.sa_handler = [](int) { Host_PostQuit(); };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (int signal : {SIGINT, SIGTERM})
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+}
+
+} // namespace
+
+// --- start and end ----------------------------------------------------------------------------------------
+
+void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
+    commandLine.assign(arguments + (argumentCount > 0), arguments + argumentCount);
+
+    // The window library takes the class from its environment, once, when it opens the display.
+    setenv("SDL_VIDEO_X11_WMCLASS", windowClass, 1);
+    setenv("SDL_VIDEO_WAYLAND_WMCLASS", windowClass, 1);
+    SDL_SetHint(SDL_HINT_APP_NAME, windowClass);
+    // What follows from closing a window or losing the focus is the engine's to decide.
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+    SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+
+    if (SDL_Init(SDL_INIT_EVENTS) != 0 || SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+        Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());
+    else if (!Host_HasDisplay())
+        Host_Log("No display: windows stay invisible\n");
+    EndOnSignals(); // until here there was nothing to end in good order
+}
+
+void Host_Stop() { SDL_Quit(); }
+
+void Host_Exit(int code) {
+    std::fflush(nullptr);
+    _exit(code);
+}
+
+// --- the program and its surroundings ---------------------------------------------------------------------
+
+const std::vector<std::string>& Host_CommandLine() { return commandLine; }
+
+std::string Host_ProgramPath() {
+    std::error_code problem;
+    return std::filesystem::read_symlink("/proc/self/exe", problem).string();
+}
+
+std::optional<std::string> Host_GetEnvironment(const char* name) {
+    const char* value = std::getenv(name);
+    return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+bool Host_IsMainThread() {
+    thread_local const bool isMain = gettid() == getpid();
+    return isMain;
+}
+
+bool Host_HasDisplay() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && std::strcmp(driver, "offscreen") != 0 && std::strcmp(driver, "dummy") != 0;
+}
+
+void Host_AllowDialogs(bool allowed) { dialogsAllowed = allowed; }
+bool Host_DialogsAllowed() { return dialogsAllowed; }
+
+int Host_GetOSVersion() {
+    utsname system{};
+    int major = 0, minor = 0;
+    if (uname(&system) != 0 || std::sscanf(system.release, "%d.%d", &major, &minor) != 2) return -1;
+    return major * 65536 + minor;
+}
+
+int Host_ProcessId() { return getpid(); }
+
+std::string Host_NewUuid() {
+    unsigned char bytes[16];
+    while (getrandom(bytes, sizeof bytes, 0) != sizeof bytes) { // may be interrupted by a signal
+    }
+    bytes[6] = (bytes[6] & 0x0F) | 0x40; // version 4: random
+    bytes[8] = (bytes[8] & 0x3F) | 0x80;
+    std::string text;
+    for (int i = 0; i < 16; ++i) {
+        char digits[4];
+        std::snprintf(digits, sizeof digits, "%02x", bytes[i]);
+        text += i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "";
+        text += digits;
+    }
+    return text;
+}
+
+std::string Host_GetMachineId() {
+    for (const char* place : {"/etc/machine-id", "/var/lib/dbus/machine-id"}) {
+        std::string id;
+        // Prepared disk images hold another word there until their first start.
+        if (std::ifstream(place) >> id && id.size() == 32) return id;
+    }
+    return "NOT SUPPORTED";
+}
+
+// --- memory -----------------------------------------------------------------------------------------------
+
+size_t Host_StackBytesLeft() {
+    thread_local const char* const lowest = [] {
+        pthread_attr_t attributes;
+        void* address = nullptr;
+        size_t size = 0;
+        if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
+            pthread_attr_getstack(&attributes, &address, &size);
+            pthread_attr_destroy(&attributes);
+        }
+        return static_cast<const char*>(address);
+    }();
+    return size_t(static_cast<const char*>(__builtin_frame_address(0)) - lowest);
+}
+
+size_t Host_HeapBytesInUse() {
+    const struct mallinfo2 heap = mallinfo2();
+    return heap.uordblks + heap.hblkhd;
+}
+
+void* Host_ReserveMemory(size_t size) {
+    void* memory =
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return memory != MAP_FAILED ? memory : nullptr;
+}
+
+// --- crashes and debuggers --------------------------------------------------------------------------------
+
+namespace {
+
+const char* CrashName(int signal) {
+    switch (signal) {
+    case SIGSEGV:
+        return "segmentation fault";
+    case SIGBUS:
+        return "bus error";
+    case SIGFPE:
+        return "arithmetic error";
+    case SIGILL:
+        return "illegal instruction";
+    default:
+        return "aborted";
+    }
+}
+
+void OnCrash(int signal, siginfo_t* information, void*) {
+    // The system's own handling is back in force already, so a fault in here ends the process.
+    crashHandler({signal, CrashName(signal), information->si_addr});
+    // A faulty instruction runs again and fails again; a signal that was sent must be sent again.
+    if (information->si_code <= 0) raise(signal);
+}
+
+} // namespace
+
+void Host_InstallCrashHandler(HostCrashHandler handler) {
+    crashHandler = handler;
+    // A stack of its own, since the usual one may be what has run out.
+    static char handlerStack[256 * 1024];
+    stack_t stack{};
+    stack.ss_sp = handlerStack;
+    stack.ss_size = sizeof handlerStack;
+    sigaltstack(&stack, nullptr);
+
+    struct sigaction action {};
+    action.sa_sigaction = OnCrash;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
+        sigaction(signal, &action, nullptr);
+}
+
+bool Host_DebuggerAttached() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.rfind("TracerPid:", 0) == 0) return std::atoi(line.c_str() + 10) != 0;
+    return false;
+}
+
+void Host_BreakIntoDebugger() {
+    if (Host_DebuggerAttached()) raise(SIGTRAP);
+}
+
+void Host_WriteToDebugger(const char* text) { std::fputs(text, stderr); }

@@ -1,9 +1,0 @@
-// The window library's own header, for the files of this folder that hand a window to it. A HostWindow is its
-// window, made for OpenGL 4.5 core with a double buffer.
-#pragma once
-
-#include <SDL.h>
-
-#include "host/window.h"
-
-inline SDL_Window* Host_NativeWindow(HostWindow* window) { return window; }

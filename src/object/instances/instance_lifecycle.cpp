@@ -1,0 +1,105 @@
+// How instances turn into others, and how they end.
+#include "object/events.h"
+#include "object/instances/instance_services.h"
+#include "object/objects.h"
+#include "object/upcalls.h"
+#include "script/errors.h"
+
+namespace {
+
+bool CanChangeInto(int32_t object) {
+    if (Object_Exists(object)) return true;
+    Error_Raise("Asking to change into non-existing object: %d", object);
+    return false;
+}
+
+void RunCleanUp(CInstance* instance) { Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0); }
+
+void DestroyLater(CInstance* instance, bool executeEvent) {
+    if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
+    instance->Set(INSTANCE_DESTROY_PENDING);
+    instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent);
+    instance->destroyFrame = Run_GetCurrentFrame();
+    g_ActiveSnapshotStale = true;
+    ++PendingDestroyCount;
+}
+
+std::vector<WZObjectBase*> Gather(int32_t target, WZObjectBase* self, WZObjectBase* other) {
+    std::vector<WZObjectBase*> found;
+    for (CInstanceIterator walk(target, self, other); WZObjectBase* object = walk.Current(); walk.Next())
+        found.push_back(object);
+    return found;
+}
+
+} // namespace
+
+// --- change ------------------------------------------------------------------------------------------------
+
+void CInstance::ChangeObject(int32_t index, bool performEvents) {
+    if (!CanChangeInto(index)) return;
+    if (index == object_index) return;
+    if (performEvents && !Has(INSTANCE_DESTROY_RAN)) {
+        Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
+        RunCleanUp(this);
+    }
+    ChangeObjectDeferred(index);
+    if (performEvents) {
+        Instance_PerformEvent(this, this, EVENT_PRE_CREATE, 0);
+        Instance_PerformEvent(this, this, EVENT_CREATE, 0);
+    }
+}
+
+void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents) {
+    if (!CanChangeInto(object) || !CurrentInstances) return;
+    for (CInstance* instance : CurrentInstances->active)
+        if (instance->CollidePoint(x, y, true)) instance->ChangeObject(object, performEvents);
+}
+
+// --- end ---------------------------------------------------------------------------------------------------
+
+void Instance_MarkDestroyed(CInstance* instance) {
+    instance->Set(INSTANCE_DESTROYED);
+    DepthChangeList.Remove(instance);
+    DeadInstances.AddLast(instance);
+    (instance->Has(INSTANCE_DEACTIVATED) ? g_DeactivatedSnapshotStale : g_ActiveSnapshotStale) = true;
+}
+
+void CInstance::Destroy() {
+    if (Has(INSTANCE_DESTROY_RAN)) return;
+    Set(INSTANCE_DESTROY_RAN);
+    Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
+    RunCleanUp(this);
+    Instance_MarkDestroyed(this);
+}
+
+void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t target, bool executeEvent,
+                            bool immediate) {
+    // Gathered first: an instance that its own kind's Destroy event creates would be destroyed in turn, for
+    // ever.
+    for (WZObjectBase* object : Gather(target, self, other)) {
+        CInstance* instance = Object_AsInstance(object);
+        if (!instance) {
+            Error_Raise("not an instance");
+            continue;
+        }
+        const bool managed = instance->Has(INSTANCE_MANAGED);
+        if (managed && ManagedDrawCounter > 0)
+            Error_Raise("Unable to destroy managed object during draw event");
+        if (instance->Has(INSTANCE_DESTROYED | INSTANCE_DEACTIVATED)) continue;
+        if (managed && !immediate && Run_IsRollbackManaged()) {
+            DestroyLater(instance, executeEvent);
+        } else if (executeEvent) {
+            instance->Destroy();
+        } else if (!instance->Has(INSTANCE_DESTROY_RAN)) {
+            instance->Set(INSTANCE_DESTROY_RAN);
+            RunCleanUp(instance);
+            Instance_MarkDestroyed(instance);
+        }
+    }
+}
+
+void Instance_DestroyAtPosition(float x, float y) {
+    if (!CurrentInstances) return;
+    for (CInstance* instance : CurrentInstances->active)
+        if (instance->CollidePoint(x, y, true)) instance->Destroy();
+}

@@ -1,0 +1,226 @@
+#include "object/time/time_sources.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/consoles.h"
+#include "script/builtin_functions.h"
+#include "script/errors.h"
+#include "script/variables.h"
+#include "value/ref_array.h"
+#include "value/scoped_value.h"
+
+// --- the tree ----------------------------------------------------------------------------------------------
+
+CTimeSource::~CTimeSource() = default;
+
+void CTimeSource::TickChildren() {
+    for (auto& child : children)
+        child->Tick(pendingTime);
+    pendingTime = 0;
+}
+
+CConfigurableTimeSource* CTimeSource::FindChild(int child) const {
+    auto found = std::ranges::find(children, child, [](const auto& source) { return source->id; });
+    return found != children.end() ? found->get() : nullptr;
+}
+
+CTimeSource* CTimeSource::FindById(int wanted) {
+    if (id == wanted) return this;
+    for (auto& child : children)
+        if (CTimeSource* found = child->FindById(wanted)) return found;
+    return nullptr;
+}
+
+int CTimeSource::CountTree() const {
+    int count = 1;
+    for (auto& child : children)
+        count += child->CountTree();
+    return count;
+}
+
+void CTimeSource::RemoveChild(int child) {
+    std::erase_if(children, [child](const auto& source) { return source->id == child; });
+}
+
+void CTimeSource::SetStateRecursive(TimeSourceState state) {
+    for (auto& child : children)
+        child->ChangeState(state);
+}
+
+void CTimeSource::FireExpired() {
+    std::vector<int> waiting; // by id: a callback may destroy what comes after it
+    for (auto& child : children)
+        waiting.push_back(child->id);
+    for (int next : waiting) {
+        CConfigurableTimeSource* child = FindChild(next);
+        if (!child) continue;
+        if (child->IsDue()) child->Expire();
+        child->FireExpired();
+        if (child->destroyPending) RemoveChild(next);
+    }
+}
+
+// --- one source --------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr double SHORTEST_SECONDS = 1e-6, SHORTEST_FRAMES = 1;
+
+void CheckPeriod(double period, int units) {
+    if (units == TIME_SOURCE_SECONDS && period < SHORTEST_SECONDS)
+        DebugConsole.Output(
+            "Warning: Second-based time source period was too low and will be clipped (min: 1e-6).\n");
+    if (units != TIME_SOURCE_FRAMES) return;
+    if (period < SHORTEST_FRAMES)
+        DebugConsole.Output(
+            "Warning: Frame-based time source period was too low and will be clipped (min: 1).\n");
+    if (period != std::floor(period))
+        DebugConsole.Output(
+            "Warning: Non-integral period for a frame-based time source will be converted to an integer.\n");
+}
+
+int64_t StoredPeriod(double period, int units) {
+    constexpr double LONGEST = 9.223372036854775e18;
+    const double shortest = units == TIME_SOURCE_SECONDS ? SHORTEST_SECONDS : SHORTEST_FRAMES;
+    if (!(period > shortest)) period = shortest;
+    if (units == TIME_SOURCE_SECONDS) period *= 1e6;
+    return period > LONGEST ? 0x7ffffffffffffc00 : static_cast<int64_t>(period);
+}
+
+} // namespace
+
+void CConfigurableTimeSource::Configure(const TimeSourceSettings& settings) {
+    if (settings.units != TIME_SOURCE_SECONDS && settings.units != TIME_SOURCE_FRAMES)
+        Error_Raise("Illegal time source unit type: %d", settings.units);
+    CheckPeriod(settings.period, settings.units);
+    if (!RValue_GetMethod(settings.callback)) Error_Raise("Time source callback must be a method");
+    const bool hasArray =
+        settings.arguments && RValue_GetKind(*settings.arguments) == VALUE_ARRAY && settings.arguments->array;
+    if (settings.arguments && !hasArray) Error_Raise("Time source callback arguments must be an array");
+    if (settings.repetitions == 0 || settings.repetitions < -1)
+        Error_Raise("Illegal time source repetition value: %lld",
+                    static_cast<long long>(settings.repetitions));
+    if (settings.expiry != TIME_SOURCE_NEAREST && settings.expiry != TIME_SOURCE_AFTER)
+        Error_Raise("Illegal time source expiry type: %d", settings.expiry);
+
+    period = StoredPeriod(settings.period, settings.units);
+    units = settings.units;
+    repetitions = settings.repetitions;
+    expiry = settings.expiry;
+    callback.Set(settings.callback);
+    if (hasArray) { // a copy: what the game does to its array later does not concern the callback
+        settings.arguments->array->AddRef();
+        arguments.Set(ScopedValue::Owning(
+            RValue::Array(Array_CloneWithOwner(settings.arguments->array, CurrentArrayOwner))));
+    } else {
+        arguments.Set(RValue::Undefined());
+    }
+    Reset();
+}
+
+void CConfigurableTimeSource::Tick(int64_t delta) {
+    pendingTime = delta;
+    if (state == TIME_SOURCE_ACTIVE) elapsed += units == TIME_SOURCE_SECONDS ? delta : 1;
+    for (auto& child : children)
+        child->Tick(delta);
+}
+
+void CConfigurableTimeSource::Start() {
+    if (repetitionsRemaining == 0) { // it had finished
+        repetitionsRemaining = repetitions;
+        elapsed = 0;
+    }
+    CStatefulTimeSource::Start();
+}
+
+void CConfigurableTimeSource::Stop() {
+    elapsed = 0;
+    ChangeState(TIME_SOURCE_STOPPED);
+}
+
+void CConfigurableTimeSource::Reset() {
+    elapsed = 0;
+    repetitionsRemaining = repetitions;
+    repetitionsCompleted = 0;
+    ChangeState(TIME_SOURCE_INITIAL);
+}
+
+bool CConfigurableTimeSource::IsDue() const {
+    if (state != TIME_SOURCE_ACTIVE) return false;
+    const bool nearest = expiry == TIME_SOURCE_NEAREST && units == TIME_SOURCE_SECONDS;
+    return elapsed >= period || (nearest && (period - elapsed) < pendingTime - (period - elapsed));
+}
+
+void CConfigurableTimeSource::Expire() {
+    ++repetitionsCompleted;
+    if (repetitionsRemaining > 0) --repetitionsRemaining;
+    if (repetitionsRemaining == 0) {
+        elapsed = period;
+        ChangeState(TIME_SOURCE_STOPPED);
+    } else {
+        elapsed = elapsed < period ? elapsed - period : elapsed % period;
+    }
+
+    struct Mark {
+        bool& flag;
+        explicit Mark(bool& flag) : flag(flag) { flag = true; }
+        ~Mark() { flag = false; }
+    } mark(inCallback);
+    // The function may configure this source anew while it runs.
+    const ScopedValue function = ScopedValue::CopyOf(callback.Get());
+    const ScopedValue given = ScopedValue::CopyOf(arguments.Get());
+    std::vector<RValue*> values;
+    if (RValue_GetKind(given) == VALUE_ARRAY)
+        for (int index = 0; index < given.array->length; ++index)
+            values.push_back(&given.array->items[index]);
+    ScopedValue result;
+    Script_CallMethod(GlobalObject, GlobalObject, result, static_cast<int>(values.size()), function,
+                      values.data());
+}
+
+double CConfigurableTimeSource::InUnits(int64_t time) const {
+    return units == TIME_SOURCE_SECONDS ? static_cast<double>(time) / 1e6 : static_cast<double>(time);
+}
+
+double CConfigurableTimeSource::GetTimeRemaining() const {
+    return InUnits(std::max<int64_t>(period - elapsed, 0));
+}
+
+// --- all of them -------------------------------------------------------------------------------------------
+
+namespace {
+
+CTimeSource FrameTime(FRAME_TIME_SOURCE);
+
+struct StepTimeSource : CStatefulTimeSource {
+    StepTimeSource() : CStatefulTimeSource(STEP_TIME_SOURCE) { state = TIME_SOURCE_ACTIVE; }
+} StepTime;
+
+} // namespace
+
+void TimeSources_AddRealTime(int64_t microseconds) { FrameTime.Tick(microseconds); }
+
+void TimeSources_Step(int64_t stepDelta) {
+    FrameTime.TickChildren();
+    StepTime.Tick(stepDelta);
+    StepTime.TickChildren();
+    FrameTime.FireExpired();
+    StepTime.FireExpired();
+}
+
+void TimeSources_Free() {
+    FrameTime.children.clear();
+    StepTime.children.clear();
+    FrameTime.pendingTime = StepTime.pendingTime = 0;
+    StepTime.state = TIME_SOURCE_ACTIVE;
+}
+
+CTimeSource* TimeSource_Find(int id) {
+    CTimeSource* source = FrameTime.FindById(id);
+    if (!source) source = StepTime.FindById(id);
+    auto* configurable = dynamic_cast<CConfigurableTimeSource*>(source);
+    return configurable && configurable->destroyPending ? nullptr : source;
+}
+
+int TimeSource_Count() { return FrameTime.CountTree() + StepTime.CountTree() - 2; }

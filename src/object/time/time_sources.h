@@ -1,0 +1,109 @@
+// Timers of the game: a tree of time sources that call a function of the game after so many seconds or
+// frames. Two roots stand at the top. The first counts real time; the second counts the time of the game's
+// steps and stops while game code pauses it. Ids are never used twice.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "core/memory_manager.h"
+#include "script/kept_value.h"
+
+enum TimeSourceState { TIME_SOURCE_INITIAL, TIME_SOURCE_ACTIVE, TIME_SOURCE_PAUSED, TIME_SOURCE_STOPPED };
+enum TimeSourceUnits { TIME_SOURCE_SECONDS, TIME_SOURCE_FRAMES };
+enum TimeSourceExpiry {
+    TIME_SOURCE_NEAREST,
+    TIME_SOURCE_AFTER
+}; // the step nearest to the moment, or behind it
+
+constexpr int FRAME_TIME_SOURCE = 0, STEP_TIME_SOURCE = 1;
+
+class CConfigurableTimeSource;
+
+class CTimeSource : public EngineObject {
+  public:
+    explicit CTimeSource(int id) : id(id) {}
+    virtual ~CTimeSource();
+
+    virtual void Tick(int64_t delta) { pendingTime += delta; }
+    void TickChildren(); // hands the pending time on
+    void FireExpired();  // calls the game's functions, which may do anything to the tree
+
+    CTimeSource* FindById(int wanted); // here or below
+    int CountTree() const;             // itself included
+    void RemoveChild(int child);
+    void SetStateRecursive(TimeSourceState state); // of everything below
+
+    const int id;
+    int64_t pendingTime = 0; // microseconds
+    std::vector<std::unique_ptr<CConfigurableTimeSource>> children;
+
+  private:
+    CConfigurableTimeSource* FindChild(int child) const;
+};
+
+class CStatefulTimeSource : public CTimeSource {
+  public:
+    using CTimeSource::CTimeSource;
+    virtual void Start() { ChangeState(TIME_SOURCE_ACTIVE); }
+    void Pause() { ChangeState(TIME_SOURCE_PAUSED); }
+    void ChangeState(TimeSourceState newState) {
+        state = newState;
+        SetStateRecursive(newState);
+    }
+
+    TimeSourceState state = TIME_SOURCE_INITIAL;
+};
+
+struct TimeSourceSettings {
+    double period = 0; // in these units
+    int units = TIME_SOURCE_SECONDS;
+    RValue callback = RValue::Undefined();
+    const RValue* arguments = nullptr; // an array, or none
+    int64_t repetitions = 1;           // -1 for ever
+    int expiry = TIME_SOURCE_AFTER;
+};
+
+class CConfigurableTimeSource final : public CStatefulTimeSource {
+  public:
+    CConfigurableTimeSource(int id, CTimeSource& parent) : CStatefulTimeSource(id), parent(parent) {}
+
+    // Settings that make no sense are runtime errors.
+    void Configure(const TimeSourceSettings& settings);
+    void Tick(int64_t delta) override;
+    void Start() override;
+    void Stop();
+    void Reset();
+
+    bool IsDue() const;
+    void Expire();
+
+    // In the units that it was given.
+    double GetPeriod() const { return InUnits(period); }
+    double GetTimeRemaining() const;
+
+    CTimeSource& parent;
+    int units = TIME_SOURCE_SECONDS;
+    int64_t repetitions = 1;
+    int64_t repetitionsRemaining = 0;
+    int64_t repetitionsCompleted = 0;
+    bool inCallback = false;
+    bool destroyPending = false; // game code destroyed it in its own callback
+
+  private:
+    double InUnits(int64_t time) const;
+
+    int64_t period = 0;  // microseconds or frames
+    int64_t elapsed = 0; // the same
+    int expiry = TIME_SOURCE_AFTER;
+    KeptValue callback, arguments;
+};
+
+void TimeSources_AddRealTime(int64_t microseconds);
+void TimeSources_Step(int64_t stepDelta); // the frame's time-source stage
+void TimeSources_Free();                  // at the game's end
+
+// Null when there is none, or it waits for the end of its callback to go.
+CTimeSource* TimeSource_Find(int id);
+int TimeSource_Count();

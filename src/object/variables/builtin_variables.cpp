@@ -1,0 +1,125 @@
+#include "object/variables/builtin_variables.h"
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+#include "object/variables/variable_order.h"
+#include "script/errors.h"
+#include "script/upcalls.h"
+#include "value/conversions.h"
+#include "value/upcalls.h"
+
+int BuiltIn_InstanceVarCount = 0;
+
+namespace {
+
+struct BuiltInVariable {
+    std::string name;
+    VariableGetter getter;
+    VariableSetter setter;
+    bool readOnly;
+};
+
+std::vector<BuiltInVariable> Variables;
+std::unordered_map<std::string_view, int> IndexByName; // the keys lie in Variables
+
+using RowsByName = std::unordered_map<std::string_view, const BuiltinVariableRow*>;
+
+bool Exists(int index) { return index >= 0 && index < Variable_BuiltIn_Count(); }
+
+bool IsMissing(const BuiltInVariable& variable) {
+    if (variable.getter) return false;
+    Error_Raise("%s is not available yet", variable.name.c_str());
+    return true;
+}
+
+void Register(const std::vector<VariableName>& names, const RowsByName& rows) {
+    for (const VariableName& variable : names) {
+        const auto row = rows.find(variable.name);
+        const bool known = row != rows.end();
+        Variables.push_back({variable.name, known ? row->second->getter : nullptr,
+                             known ? row->second->setter : nullptr,
+                             variable.readOnly || (known && !row->second->setter)});
+    }
+}
+
+} // namespace
+
+// --- the registry ------------------------------------------------------------------------------------------
+
+void Variable_BuiltIn_Init(std::span<const BuiltinVariableTable> tables) {
+    Variable_FreeBuiltIns();
+    RowsByName rows;
+    for (BuiltinVariableTable table : tables)
+        for (const BuiltinVariableRow& row : table)
+            rows.emplace(row.name, &row);
+
+    const VariableOrder order = Variable_Order();
+    Register(order.ofInstances, rows);
+    BuiltIn_InstanceVarCount = Variable_BuiltIn_Count();
+    Register(order.ofTheGame, rows);
+    for (int index = 0; index < Variable_BuiltIn_Count(); ++index)
+        IndexByName[Variables[index].name] = index;
+}
+
+void Variable_FreeBuiltIns() {
+    IndexByName.clear();
+    Variables.clear();
+    BuiltIn_InstanceVarCount = 0;
+}
+
+int Variable_BuiltIn_Count() { return static_cast<int>(Variables.size()); }
+
+int Variable_BuiltIn_Find(const char* name) {
+    const auto found = IndexByName.find(name);
+    return found != IndexByName.end() ? found->second : -1;
+}
+
+const char* Variable_BuiltIn_GetName(int index) {
+    return Exists(index) ? Variables[index].name.c_str() : "<unknown built-in variable>";
+}
+
+bool Variable_BuiltIn_CanSet(int index) { return Exists(index) && !Variables[index].readOnly; }
+
+// --- access ------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Structs have none of the variables of instances, but game code may ask anything for its id.
+bool ReadFromStruct(const BuiltInVariable& variable, RValue& result) {
+    if (variable.name != "id") return false;
+    result = RValue::Real(-1);
+    return true;
+}
+
+bool IsOfInstance(int index) { return index < BuiltIn_InstanceVarCount; }
+
+} // namespace
+
+bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& result) {
+    result = RValue::Unset();
+    if (!Exists(index)) return false;
+    const BuiltInVariable& variable = Variables[index];
+    if (IsOfInstance(index) && !Object_AsInstance(self)) return ReadFromStruct(variable, result);
+    return !IsMissing(variable) && variable.getter(Object_AsCaller(self), arrayIndex, result);
+}
+
+bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value) {
+    if (!Variable_BuiltIn_CanSet(index) || (IsOfInstance(index) && !Object_AsInstance(self))) return false;
+    const BuiltInVariable& variable = Variables[index];
+    return !IsMissing(variable) && variable.setter(Object_AsCaller(self), arrayIndex, value);
+}
+
+// --- values ------------------------------------------------------------------------------------------------
+
+int32_t VariableValue_Round(const RValue& value) {
+    return Real_ToInt32(std::nearbyint(RValue_GetReal(value)));
+}
+bool VariableValue_IsOneOrMore(const RValue& value) { return VariableValue_Round(value) >= 1; }
+bool VariableValue_IsNonZero(const RValue& value) {
+    return std::nearbyint(static_cast<float>(RValue_GetReal(value))) != 0;
+}

@@ -1,0 +1,23 @@
+// Draws what a view shows of the current room, from the greatest depth to the smallest, and runs the draw
+// events, layer by layer.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "graphics/view/view.h"
+
+// One view: clears what the room wants cleared, then "draw begin", all layers, "draw end".
+void DrawTheRoom(const CullRectangle& area);
+extern int64_t RoomClearTime; // microseconds spent on clearing so far, for the debug overlay
+
+void Layer_DrawRoomLayers(const CullRectangle& area);
+// Any other draw event. A layer's scripts and its effect run as well.
+void Layer_PerformDrawEvent(const CullRectangle& area, int32_t type, int32_t subtype);
+// The same for the event before all views. With `clearFirst`, the first instance that answers it finds the
+// display cleared; true when that has happened.
+bool Layer_PerformPreDrawEvent(const CullRectangle& area, int32_t type, int32_t subtype, bool clearFirst);
+
+// What clip masks change, in the order of the states stencil reference, test, comparison and pass, colour
+// mask, depth write, alpha test, reference and comparison.
+std::array<int32_t, 9> Draw_SaveMaskState();

@@ -1,0 +1,343 @@
+// Keeps the layers of a live room in step with the game: what is on them comes alive and ends with the room,
+// instances follow their depth, everything scrolls and plays its frames.
+#include <algorithm>
+#include <cmath>
+
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/time/game_speed.h"
+#include "object/events.h"
+#include "object/upcalls.h"
+#include "room/animation/sprite_sequences.h"
+#include "room/layers/layer_links.h"
+#include "room/layers/layer_scripts.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
+#include "room/upcalls.h"
+#include "sprite/backgrounds.h"
+#include "sprite/sprites.h"
+#include "value/conversions.h"
+
+// --- what an element shows ---------------------------------------------------------------------------------
+
+namespace {
+
+void PutOnLayer(CInstance& instance, const RoomLayer& layer) {
+    instance.Set(INSTANCE_ON_LAYER);
+    instance.layer = layer.id;
+}
+void TakeOffLayer(CInstance& instance) {
+    instance.Set(INSTANCE_ON_LAYER, false);
+    instance.layer = -1;
+}
+
+void DeleteElement(CRoom& room, LayerElement* element) {
+    room.elementsById.Remove(element->id);
+    element->layer->elements.Remove(element);
+    delete element;
+}
+
+void DeleteHolderOf(CRoom& room, const CInstance& instance) {
+    const RoomLayer* layer = Layer_FindByID(&room, instance.layer);
+    if (!layer) return;
+    for (LayerElement* element : layer->elements) {
+        const auto* holder = Element_As<LayerInstanceElement>(element);
+        if (holder && holder->instance == &instance) return DeleteElement(room, element);
+    }
+}
+
+void Bind(CRoom& room, LayerInstanceElement& element) {
+    CInstance* instance = CInstance_FindById(element.instanceID);
+    if (!instance) return;
+    if (instance->Has(INSTANCE_ON_LAYER)) DeleteHolderOf(room, *instance);
+    room.elementsByInstance.Insert(element.instanceID, &element);
+    element.instance = instance;
+    PutOnLayer(*instance, *element.layer);
+    element.runtimeCreated = true;
+}
+
+void Play(CRoom& room, LayerSequenceElement& element) {
+    const int id = SequenceInstance_CreateForElement(element);
+    if (id < 0) {
+        OutputConsole.Output("Couldn't create new sequence instance for layer element\n");
+        return;
+    }
+    room.AddSequenceElementId(element.id);
+    element.instanceID = id;
+    element.runtimeCreated = true;
+    SequenceInstance_PerformEvent(id, EVENT_CREATE, 0); // which may destroy the element
+}
+
+} // namespace
+
+void Layer_CreateElementRuntime(CRoom& room, LayerElement& element) {
+    if (element.runtimeCreated) return;
+    if (auto* holder = Element_As<LayerInstanceElement>(&element)) {
+        Bind(room, *holder);
+    } else if (auto* sequence = Element_As<LayerSequenceElement>(&element)) {
+        Play(room, *sequence);
+    } else {
+        element.runtimeCreated = true;
+    }
+}
+
+void Layer_ReleaseElementRuntime(CRoom& room, LayerElement& element) {
+    if (!element.runtimeCreated) return;
+    element.runtimeCreated = false;
+    if (auto* holder = Element_As<LayerInstanceElement>(&element)) {
+        if (CInstance* instance = CInstance_FindById(holder->instanceID)) TakeOffLayer(*instance);
+        holder->instance = nullptr;
+    } else if (const auto* sequence = Element_As<LayerSequenceElement>(&element)) {
+        const int id = sequence->instanceID;
+        room.RemoveSequenceElementId(element.id);
+        SequenceInstance_PerformEvent(id, EVENT_CLEAN_UP, 0);
+        SequenceInstance_Destroy(id);
+    }
+}
+
+// --- instances on layers -----------------------------------------------------------------------------------
+
+void Layer_AddInstanceByDepth(CRoom& room, CInstance& instance) {
+    if (!LayersEnabled || instance.Has(INSTANCE_ON_LAYER)) return;
+    RoomLayer* layer = Layer_FindByID(&room, instance.layer);
+    if (!layer) layer = Layer_GetManaged(room, Real_ToInt32(instance.depth));
+    Layer_AddInstance(room, *layer, instance);
+}
+
+void Layer_AddInstance(CRoom& room, RoomLayer& layer, CInstance& instance) {
+    if (instance.Has(INSTANCE_ON_LAYER)) return;
+    LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance.id);
+    if (element && element->instance) {
+        OutputConsole.Output("Attempting to add instance %d multiple times to a layer\n", instance.id);
+        return;
+    }
+    if (element && element->layer != &layer) {
+        DeleteElement(room, element); // its place in the room's design, which it has left
+        element = nullptr;
+    }
+    const bool isNew = !element;
+    if (isNew) {
+        element = new LayerInstanceElement;
+        element->id = Layer_TakeElementID();
+        element->instanceID = instance.id;
+    }
+    element->instance = &instance;
+    element->runtimeCreated = true;
+    PutOnLayer(instance, layer);
+    instance.depth = static_cast<float>(layer.depth);
+    if (isNew) {
+        Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(element),
+                            instance.Has(INSTANCE_IN_DEACTIVATED_LIST));
+    } else if (instance.Has(INSTANCE_DEACTIVATED) && LayersEnabled) {
+        layer.elements.Remove(element);
+        layer.elements.AddLast(element);
+    }
+}
+
+void Layer_RemoveInstance(CRoom& room, CInstance& instance) {
+    if (!instance.Has(INSTANCE_ON_LAYER)) return;
+    if (RoomLayer* layer = Layer_FindByID(&room, instance.layer))
+        Layer_RemoveInstanceFromLayer(room, *layer, instance);
+    else
+        TakeOffLayer(instance);
+}
+
+void Layer_RemoveInstanceFromLayer(CRoom& room, RoomLayer& layer, CInstance& instance) {
+    LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance.id);
+    if (!element || !instance.Has(INSTANCE_ON_LAYER)) return;
+    if (element->layer != &layer) {
+        OutputConsole.Output("Layer system integrity compromised, instance %d not on layer %d\n", instance.id,
+                             layer.id);
+        return;
+    }
+    room.elementsByInstance.Remove(instance.id);
+    DeleteElement(room, element);
+    TakeOffLayer(instance);
+    if (layer.managed && layer.elements.IsEmpty()) Layer_Destroy(room, layer.id);
+}
+
+void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance) {
+    LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance.id);
+    if (!LayersEnabled || !element || !instance.Has(INSTANCE_ON_LAYER)) return;
+    LinkedRow<LayerElement>& elements = element->layer->elements;
+    elements.Remove(element);
+    instance.Has(INSTANCE_DEACTIVATED) ? elements.AddLast(element) : elements.AddFirst(element);
+}
+
+// --- depth -------------------------------------------------------------------------------------------------
+
+void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance) {
+    constexpr float SHORT_WAY = 20;
+    RoomLayer* layer = Layer_FindByID(&room, instance.layer);
+    if (!layer || !instance.Has(INSTANCE_ON_LAYER)) return;
+    const int32_t depth = Real_ToInt32(instance.depth);
+    if (depth == layer->depth) return;
+    const bool isNear = std::abs(instance.depth - static_cast<float>(layer->depth)) < SHORT_WAY;
+    if (isNear && layer->managed && layer->elements.Count() == 1) {
+        const auto* element = Element_As<LayerInstanceElement>(layer->elements.First());
+        if (element && element->instance == &instance) Layer_SetDepth(room, *layer, depth, true);
+        return;
+    }
+    Layer_RemoveInstanceFromLayer(room, *layer, instance);
+    Layer_AddInstanceByDepth(room, instance);
+}
+
+namespace {
+
+bool IsOfDeactivatedInstance(LayerElement* element) {
+    const auto* holder = Element_As<LayerInstanceElement>(element);
+    return holder && holder->instance && holder->instance->Has(INSTANCE_DEACTIVATED);
+}
+
+void MoveDeactivatedToEnd(RoomLayer& layer) {
+    for (LayerElement *element = layer.elements.Last(), *before; element; element = before) {
+        before = element->previous;
+        if (!IsOfDeactivatedInstance(element)) continue;
+        layer.elements.Remove(element);
+        layer.elements.AddLast(element);
+    }
+}
+
+void Merge(CRoom& room, RoomLayer& layer, RoomLayer& into) {
+    for (LayerElement* element : layer.elements) {
+        layer.elements.Remove(element);
+        into.elements.AddLast(element);
+        element->layer = &into;
+        const auto* holder = Element_As<LayerInstanceElement>(element);
+        if (holder && holder->instance) holder->instance->layer = into.id;
+    }
+    MoveDeactivatedToEnd(into);
+    Layer_Drop(room, layer);
+}
+
+void Move(CRoom& room, RoomLayer& layer, RoomLayer* behind) {
+    if (behind == &layer || behind == layer.next) return;
+    room.layers.Remove(&layer);
+    room.layers.InsertBefore(behind, &layer);
+}
+
+} // namespace
+
+// Among layers of the same depth it comes to stand on the side that it came from.
+void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge) {
+    const bool movesBack = depth > layer.depth;
+    layer.depth = depth;
+    if (!movesBack) {
+        RoomLayer* behind = &layer;
+        while (behind->previous && behind->previous->depth >= depth)
+            behind = behind->previous;
+        return Move(room, layer, behind);
+    }
+    RoomLayer* behind = layer.next;
+    while (behind && behind->depth <= depth) {
+        if (merge && behind->depth == depth && behind->managed && layer.managed)
+            return Merge(room, layer, *behind);
+        behind = behind->next;
+    }
+    Move(room, layer, behind);
+}
+
+// --- the room ----------------------------------------------------------------------------------------------
+
+void Layer_StartRoom(CRoom& room) {
+    if (!LayersEnabled) return;
+    for (LinkedRow<RoomLayer>::Walk layers(room.layers); RoomLayer* layer = layers.Next();)
+        for (LinkedRow<LayerElement>::Walk elements(layer->elements);
+             LayerElement* element = elements.Next();)
+            Layer_CreateElementRuntime(room, *element);
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (CInstance* instance : *list)
+            Layer_AddInstanceByDepth(room, *instance);
+    for (RoomLayer* layer : room.layers)
+        MoveDeactivatedToEnd(*layer);
+}
+
+void Layer_EndRoom(CRoom& room) {
+    for (LinkedRow<RoomLayer>::Walk layers(room.layers); RoomLayer* layer = layers.Next();)
+        for (LinkedRow<LayerElement>::Walk elements(layer->elements);
+             LayerElement* element = elements.Next();)
+            Layer_ReleaseElementRuntime(room, *element);
+    Layer_EndScriptInstance();
+}
+
+// --- each step ---------------------------------------------------------------------------------------------
+
+int32_t Layer_SpriteFrameCount(int32_t spriteIndex) {
+    const CSprite* sprite = Sprite_Get(spriteIndex);
+    if (!sprite) return 0;
+    if (sprite->type != SPRITE_SKELETON) return sprite->frameCount;
+    CSkeletonInstance* skeleton = Skeleton_NewInstance(spriteIndex);
+    if (!skeleton) return 1;
+    const int32_t count = Skeleton_GetFrameCount(skeleton);
+    Skeleton_DeleteInstance(skeleton);
+    return count;
+}
+
+namespace {
+
+void Animate(ElementAnimation& animation, int32_t sprite, double framesPerSecond) {
+    constexpr int32_t PER_STEP = 1;
+    const double rate = animation.speed_type == PER_STEP ? 1 : framesPerSecond;
+    animation.image_index += static_cast<float>(animation.image_speed / rate);
+    const auto count = static_cast<float>(Layer_SpriteFrameCount(sprite));
+    if (animation.image_index >= count)
+        animation.image_index -= count;
+    else if (animation.image_index < 0)
+        animation.image_index += count;
+}
+
+void PlaySequence(LayerSpriteElement& element, const CSprite& sprite) {
+    SequenceHead head{element.sequenceHead, element.sequenceDir};
+    SpriteSequence_Play(sprite, element.image_speed, element.id, head, element.image_index);
+    element.sequenceHead = head.position;
+    element.sequenceDir = head.direction;
+}
+
+void AnimateTiles(LayerTilemapElement& element, double framesPerSecond) {
+    const CBackground* tileset = Background_Get(element.tileset);
+    if (!tileset) return;
+    const TileGrid& tiles = tileset->GetTiles();
+    if (tiles.frameTime == 0 || tiles.framesPerTile == 0) return;
+    const double frames = 1e6 / static_cast<double>(tiles.frameTime) / framesPerSecond;
+    element.frame = std::fmod(element.frame + static_cast<float>(frames), float(tiles.framesPerTile));
+}
+
+void Update(LayerElement* element, double framesPerSecond) {
+    if (auto* background = Element_As<LayerBackgroundElement>(element)) {
+        Animate(*background, background->sprite_index, framesPerSecond);
+    } else if (auto* shown = Element_As<LayerSpriteElement>(element)) {
+        const CSprite* sprite = Sprite_Get(shown->sprite_index);
+        if (sprite && sprite->sequence)
+            PlaySequence(*shown, *sprite);
+        else
+            Animate(*shown, shown->sprite_index, framesPerSecond);
+    } else if (auto* tilemap = Element_As<LayerTilemapElement>(element)) {
+        AnimateTiles(*tilemap, framesPerSecond);
+    }
+}
+
+} // namespace
+
+void CRoom::UpdateLayers() {
+    if (!LayersEnabled) return;
+    const double framesPerSecond = GameSpeed_GetFPS();
+    for (RoomLayer* layer : layers) {
+        layer->x += layer->hspeed;
+        layer->y += layer->vspeed;
+        for (LayerElement* element : layer->elements) {
+            if (IsOfDeactivatedInstance(element)) break; // so are all that follow
+            Update(element, framesPerSecond);
+        }
+    }
+}
+
+// --- what objects ask of the current room ------------------------------------------------------------------
+
+RoomLayer* Room_FindLayer(int id) { return Layer_FindByID(Room_Current(), id); }
+RoomLayer* Room_FindLayer(const char* name) { return Layer_FindByName(Room_Current(), name); }
+float Room_GetLayerDepth(const RoomLayer* layer) { return static_cast<float>(layer->depth); }
+void Room_AddToLayer(CInstance* instance, RoomLayer* layer) {
+    CRoom* room = Room_Current();
+    if (!room || !LayersEnabled) return;
+    layer ? Layer_AddInstance(*room, *layer, *instance) : Layer_AddInstanceByDepth(*room, *instance);
+}

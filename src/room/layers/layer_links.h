@@ -1,0 +1,19 @@
+// What the files about layers share and nobody else needs: how layers join a room's tables and leave them.
+#pragma once
+
+#include "room/layers/layers.h"
+
+class RecordFile;
+
+void Layer_SetIDFloor(int32_t loadedID); // new layers get higher ids than those of the data file
+int32_t Layer_TakeElementID();
+
+void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> layer); // after all layers of the same depth
+void Layer_Drop(CRoom& room, RoomLayer& layer);                 // an empty one
+RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth);        // made when there is none
+
+constexpr int64_t MOST_TILEMAP_CELLS = 1 << 28;
+
+// Fill a template from the data file.
+void Layer_LoadRoomLayers(CRoom& room, uint32_t listOffset, RecordFile& file);
+void Layer_CreateSequenceLayer(CRoom& room, uint32_t listOffset, RecordFile& file);

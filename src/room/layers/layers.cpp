@@ -1,0 +1,226 @@
+#include "room/layers/layers.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "core/game_format.h"
+#include "object/instances/instance_services.h"
+#include "room/layers/layer_links.h"
+#include "room/layers/layer_scripts.h"
+#include "room/live_room.h"
+#include "script/errors.h"
+
+int32_t LayerTargetRoom = -1;
+ForcedDrawDepth LayerForcedDepth;
+
+// --- ids ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+int32_t LastLayerID = 0;
+int32_t HighestLoadedLayerID = 0;
+int32_t NextElementID = 0;
+
+} // namespace
+
+int32_t Layer_TakeID() { return LastLayerID = std::max(LastLayerID, HighestLoadedLayerID) + 1; }
+void Layer_SetIDFloor(int32_t loadedID) { HighestLoadedLayerID = std::max(HighestLoadedLayerID, loadedID); }
+int32_t Layer_TakeElementID() { return NextElementID++; }
+
+// --- layers ------------------------------------------------------------------------------------------------
+
+RoomLayer::~RoomLayer() {
+    for (LayerElement* element : elements)
+        delete element;
+}
+
+void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> newLayer) {
+    RoomLayer* layer = newLayer.release();
+    RoomLayer* behind = room.layers.First();
+    while (behind && behind->depth <= layer->depth)
+        behind = behind->next;
+    room.layers.InsertBefore(behind, layer);
+    room.layersById.Insert(layer->id, layer);
+}
+
+namespace {
+
+RoomLayer* Create(CRoom& room, int32_t depth, std::string_view name, bool managed) {
+    auto layer = std::make_unique<RoomLayer>();
+    layer->id = Layer_TakeID();
+    layer->depth = depth;
+    layer->name = name;
+    layer->managed = managed;
+    RoomLayer* created = layer.get();
+    Layer_Link(room, std::move(layer));
+    return created;
+}
+
+} // namespace
+
+RoomLayer* Layer_Create(CRoom& room, int32_t depth, std::string_view name) {
+    return Create(room, depth, name, false);
+}
+RoomLayer* Layer_CreateManaged(CRoom& room, int32_t depth) { return Create(room, depth, "", true); }
+
+RoomLayer* Layer_FindByID(const CRoom* room, int32_t id) {
+    const auto* entry = room ? room->layersById.Find(id) : nullptr;
+    return entry ? entry->value : nullptr;
+}
+
+RoomLayer* Layer_FindByName(const CRoom* room, const char* name) {
+    if (!room || !name || !*name) return nullptr;
+    for (RoomLayer* layer : room->layers)
+        if (strcasecmp(layer->name.c_str(), name) == 0) return layer;
+    return nullptr;
+}
+
+CRoom* Layer_GetTargetRoom() {
+    CRoom* chosen = Room_Get(LayerTargetRoom);
+    return chosen ? chosen : Room_Current();
+}
+
+RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth) {
+    for (RoomLayer* layer : room.layers) {
+        if (layer->depth > depth) break;
+        if (layer->depth == depth && layer->managed) return layer;
+    }
+    return Layer_CreateManaged(room, depth);
+}
+
+void Layer_Drop(CRoom& room, RoomLayer& layer) {
+    room.layers.Remove(&layer);
+    room.layersById.Remove(layer.id);
+    delete &layer;
+}
+
+void Layer_Destroy(CRoom& room, int32_t layerID) {
+    RoomLayer* layer = Layer_FindByID(&room, layerID);
+    if (!layer || layer->deleting) return;
+    layer->deleting = true;
+    // Their Destroy events may make others, and on this very layer. Those stay.
+    std::vector<int32_t> doomed;
+    for (LayerElement* element : layer->elements)
+        if (element->type == ELEMENT_INSTANCE) doomed.push_back(element->id);
+    for (int32_t id : doomed)
+        Layer_DestroyElement(&room, id, false, true);
+
+    std::vector<CInstance*> newcomers;
+    while (LayerElement* element = layer->elements.First()) {
+        const auto* holder = Element_As<LayerInstanceElement>(element);
+        if (holder && holder->instance) newcomers.push_back(holder->instance);
+        Layer_RemoveElement(room, *element, false);
+    }
+    Layer_Drop(room, *layer);
+    for (CInstance* instance : newcomers)
+        if (!instance->Has(INSTANCE_DESTROYED)) Layer_AddInstanceByDepth(room, *instance);
+}
+
+void Layer_FreeAll(CRoom& room) {
+    while (RoomLayer* layer = room.layers.First()) {
+        while (LayerElement* element = layer->elements.First())
+            Layer_RemoveElement(room, *element, false);
+        Layer_Drop(room, *layer);
+    }
+}
+
+// --- elements ----------------------------------------------------------------------------------------------
+
+namespace {
+
+bool IsOfActiveInstance(LayerElement* element) {
+    const auto* holder = Element_As<LayerInstanceElement>(element);
+    return holder && holder->instance && !holder->instance->Has(INSTANCE_DEACTIVATED);
+}
+
+} // namespace
+
+void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerElement> newElement,
+                         bool atEnd) {
+    LayerElement* element = newElement.release();
+    auto* holder = Element_As<LayerInstanceElement>(element);
+    if (atEnd) {
+        layer.elements.AddLast(element);
+    } else if (holder) {
+        layer.elements.AddFirst(element);
+    } else {
+        LayerElement* behind = layer.elements.First();
+        while (IsOfActiveInstance(behind))
+            behind = behind->next;
+        layer.elements.InsertBefore(behind, element);
+    }
+    element->layer = &layer;
+    room.elementsById.Insert(element->id, element);
+    if (holder) room.elementsByInstance.Insert(holder->instanceID, holder);
+}
+
+int32_t Layer_AddElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerElement> newElement,
+                         bool createRuntime) {
+    LayerElement* element = newElement.get();
+    const int32_t id = element->id = Layer_TakeElementID();
+    Layer_InsertElement(room, layer, std::move(newElement), false);
+    if (createRuntime) Layer_CreateElementRuntime(room, *element);
+    return id;
+}
+
+int32_t Layer_AddElementAtDepth(CRoom& room, int32_t depth, std::unique_ptr<LayerElement> element,
+                                bool createRuntime, bool makeLayer) {
+    RoomLayer* layer = makeLayer ? Layer_GetManaged(room, depth) : room.layers.First();
+    while (layer && layer->depth < depth)
+        layer = layer->next;
+    if (!layer || layer->depth != depth) return -1;
+    return Layer_AddElement(room, *layer, std::move(element), createRuntime);
+}
+
+LayerElement* Layer_FindElement(CRoom* room, int32_t elementID) {
+    const auto* entry = room ? room->elementsById.FindAgain(elementID, room->lastElementPlace) : nullptr;
+    return entry ? entry->value : nullptr;
+}
+
+LayerInstanceElement* Layer_FindInstanceElement(const CRoom* room, int32_t instanceID) {
+    const auto* entry = room ? room->elementsByInstance.Find(instanceID) : nullptr;
+    return entry ? entry->value : nullptr;
+}
+
+void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstance) {
+    Layer_ReleaseElementRuntime(room, element);
+    room.elementsById.Remove(element.id);
+    int32_t instanceID = -1;
+    if (const auto* holder = Element_As<LayerInstanceElement>(&element)) {
+        instanceID = holder->instanceID;
+        if (Layer_FindInstanceElement(&room, instanceID) == holder)
+            room.elementsByInstance.Remove(instanceID);
+    }
+    element.layer->elements.Remove(&element);
+    delete &element;
+    // Last, because its event may do anything to the layer.
+    if (destroyInstance && instanceID >= 0) Instance_DestroyTarget(nullptr, nullptr, instanceID, true, false);
+}
+
+void Layer_DestroyElement(CRoom* room, int32_t elementID, bool dropEmptyManagedLayer, bool destroyInstance) {
+    LayerElement* element = Layer_FindElement(room, elementID);
+    if (!element) return;
+    const int32_t layerID = element->layer->id;
+    Layer_RemoveElement(*room, *element, destroyInstance);
+    const RoomLayer* layer = Layer_FindByID(room, layerID);
+    if (dropEmptyManagedLayer && layer && layer->managed && layer->elements.IsEmpty())
+        Layer_Destroy(*room, layerID);
+}
+
+void Layer_ResizeTilemap(LayerTilemapElement& tilemap, int32_t width, int32_t height) {
+    if (width == tilemap.width && height == tilemap.height) return;
+    width = std::max(width, 1);
+    height = std::max(height, 1);
+    if (int64_t(width) * height > MOST_TILEMAP_CELLS) {
+        Error_Raise("A tilemap cannot have %d x %d cells", width, height);
+        return;
+    }
+    std::vector<uint32_t> cells(size_t(width) * size_t(height));
+    const int32_t columns = std::min(width, tilemap.width), rows = std::min(height, tilemap.height);
+    for (int32_t row = 0; row < rows; ++row)
+        std::copy_n(&tilemap.cells[size_t(row) * size_t(tilemap.width)], columns,
+                    &cells[size_t(row) * size_t(width)]);
+    tilemap.cells = std::move(cells);
+    tilemap.width = width;
+    tilemap.height = height;
+}

@@ -1,0 +1,218 @@
+#include "runner/frame/frame_loop.h"
+
+#include <utility>
+
+#include "collision/collision_tree.h"
+#include "core/consoles.h"
+#include "core/time/timing.h"
+#include "data/buffers/buffer_table.h"
+#include "debug/debugger.h"
+#include "graphics/device/device.h"
+#include "graphics/device/render_state.h"
+#include "graphics/window/window_services.h"
+#include "host/os/process.h"
+#include "input/input_state.h"
+#include "object/variables/game_state.h"
+#include "rollback/upcalls.h"
+#include "room/drawing/frame_drawing.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "runner/frame/frame_timing.h"
+#include "runner/frame/room_switching.h"
+#include "runner/frame/update_stages.h"
+#include "runner/loading/game_options.h"
+#include "runner/window/main_window.h"
+#include "script/errors.h"
+#include "text/text_drawing.h"
+#include "value/arguments.h"
+#include "value/collector/collector.h"
+
+bool GameRunning = false;
+bool DebuggerPause = false;
+int64_t Run_StepDelta = 0;
+bool Run_IsPaused = false;
+
+namespace {
+
+int64_t LastStep = 0;
+
+StepHook Hook = nullptr;
+int64_t CurrentFrame = 0;
+bool RollbackManaged = false;
+
+} // namespace
+
+// --- the step ----------------------------------------------------------------------------------------------
+
+namespace {
+
+void BeginStep() {
+    const int64_t now = Timing_Time();
+    Run_StepDelta = now - LastStep;
+    LastStep = now;
+    RenderStates.ApplyAll();
+}
+
+// Saved games that are to be loaded come in here, before the game looks at anything.
+void ApplyQueuedLoad() {}
+
+void CheckPause() {
+    const bool registered = Window_TakePauseEvent();
+    if (registered) DebugConsole.Output("Pause event has been registered for this frame\n");
+    if (Run_IsPaused && !registered) DebugConsole.Output("Pause event has been unregistered\n");
+    Run_IsPaused = registered;
+}
+
+void ReadInput() {
+    IO_Update();
+    CheckPause();
+}
+
+void Collect() { GC_CollectGenerations(-1); }
+
+bool IsFrozen() { return GameOptions_FreezeWhenInactive && !GameDisplay.focused && Host_HasDisplay(); }
+
+constexpr FrameFunctions FRAME_FUNCTIONS = {Run_Step,  BeginStep,         ApplyQueuedLoad,
+                                            ReadInput, Run_Update,        Run_Draw,
+                                            Collect,   UpdateActiveLists, Run_HandleRoomChange};
+
+} // namespace
+
+void Run_Step() {
+    BeginStep();
+    ApplyQueuedLoad();
+    ReadInput();
+    if (IsFrozen()) return;
+    Run_Update();
+    Run_Draw();
+    Collect();
+}
+
+void DoAStep() {
+    if (Hook)
+        Hook(FRAME_FUNCTIONS);
+    else
+        Run_Step();
+}
+
+void Run_Draw() {
+    CRoom* room = Room_Current();
+    if (room) room->RemoveDeadInstances(false);
+    if (DrawEventsEnabled) {
+        DrawRoom();
+        UpdateActiveLists();
+    }
+    if (room) room->ScrollBackgrounds();
+    UpdateActiveLists();
+    ++Game.drawCount;
+}
+
+// --- the frame ---------------------------------------------------------------------------------------------
+
+namespace {
+
+void ApplyWindowSize() {
+    int& countdown = GameDisplay.resetCountdown;
+    if (countdown > 1) {
+        Window_ApplyPendingSize();
+        --countdown;
+    } else if (countdown == 1) {
+        GR_CheckDisplayReset();
+        countdown = 0;
+    }
+}
+
+void PlayFrame() {
+    ApplyWindowSize();
+    Start_Frame();
+    DoAStep();
+    End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);
+    Run_HandleRoomChange();
+}
+
+} // namespace
+
+int Run_Frame() {
+    constexpr int WITHOUT_A_GAME = 60;
+    Arg_ResetStringScratch();
+    FrameTiming_WaitForFrame();
+    if (!GameRunning) return WITHOUT_A_GAME;
+    FrameTiming_CountFrame();
+    ScopedLock lock(g_pBufferMutex);
+    try {
+        if (!DebuggerPause) PlayFrame();
+        if (GameRunning) Debug_Tick();
+    } catch (const WZZVLException& exception) {
+        Exception_ReportUncaught(exception.Value());
+    }
+    return GameRunning ? FrameTiming_WantedRate() : WITHOUT_A_GAME;
+}
+
+// --- what the game has asked for ---------------------------------------------------------------------------
+
+bool Run_HandleRoomChange() {
+    switch (RoomChangeRequest) {
+    case ROOM_CHANGE_NONE:
+        return false;
+    case ROOM_CHANGE_END_GAME:
+    case ROOM_CHANGE_ABORT:
+        GameRunning = false;
+        return true;
+    case ROOM_CHANGE_RESTART:
+        Run_EndGame();
+        StartGame();
+        return false;
+    case ROOM_CHANGE_LOAD_GAME:
+        RoomChangeRequest = ROOM_CHANGE_NONE;
+        IO_Clear();
+        DebugConsole.Output("Saved games cannot be loaded yet\n");
+        return false;
+    default:
+        SwitchRoom(RoomChangeRequest);
+        return false;
+    }
+}
+
+void Run_Start() {
+    if (Runner_HasQuit()) return; // nobody waits for this game any more
+    GameRunning = true;
+    StartGame();
+    DebuggerPause = false;
+    Runner_ProcessMessages();
+    OutputConsole.Output("**********************************.\n");
+    OutputConsole.Output("Entering main loop.\n");
+    OutputConsole.Output("**********************************.\n");
+    FrameTiming_Start();
+    LastStep = Timing_Time();
+}
+
+void Run_EndGame() {
+    try {
+        EndRoom(true);
+        for (size_t index = 0; index < LiveRoomSlots.size(); ++index)
+            Room_DeleteLive(static_cast<int32_t>(index));
+        LiveRoomSlots.clear();
+        FreeCarriedInstances();
+        Window_SetCursor(0);
+        Text_ResetState();
+        RenderStates.SetDefaults();
+        CollisionTree_Reset();
+        GC_CollectGenerations(GC_OLDEST_GENERATION);
+    } catch (const WZZVLException& exception) {
+        Exception_ReportUncaught(exception.Value());
+    }
+}
+
+// --- sessions with other players ---------------------------------------------------------------------------
+
+const FrameFunctions& Run_GetFrameFunctions() { return FRAME_FUNCTIONS; }
+
+const FrameFunctions& Run_SetStepHook(StepHook hook) {
+    Hook = hook;
+    return FRAME_FUNCTIONS;
+}
+
+int64_t Run_GetCurrentFrame() { return CurrentFrame; }
+void Run_SetCurrentFrame(int64_t frame) { CurrentFrame = frame; }
+bool Run_IsRollbackManaged() { return RollbackManaged; }
+void Run_SetRollbackManaged(bool managed) { RollbackManaged = managed; }

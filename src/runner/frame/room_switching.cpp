@@ -1,0 +1,308 @@
+#include "runner/frame/room_switching.h"
+
+#include <utility>
+
+#include "collision/collision_tree.h"
+#include "core/game_format.h"
+#include "core/time/game_speed.h"
+#include "debug/debugger.h"
+#include "graphics/device/device.h"
+#include "graphics/device/render_state.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/window/window_services.h"
+#include "input/input_state.h"
+#include "object/events.h"
+#include "object/instances/instance_services.h"
+#include "object/variables/game_state.h"
+#include "physics/bodies.h"
+#include "room/cameras/cameras.h"
+#include "room/drawing/frame_drawing.h"
+#include "room/effects/layer_effects.h"
+#include "room/engine_instance.h"
+#include "room/layers/layer_scripts.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "runner/frame/update_stages.h"
+#include "runner/loading/game_header.h"
+#include "runner/loading/game_options.h"
+#include "script/code.h"
+#include "value/collector/collector.h"
+#include "value/conversions.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+namespace {
+
+// What the events before have changed takes effect.
+void Settle(CRoom& room, bool throughCurrentFrame = false) {
+    UpdateActiveLists();
+    room.RemoveDeadInstances(throughCurrentFrame);
+}
+
+void TellEverybody(CRoom& room, int event) {
+    PerformEventAll(EVENT_OTHER, event);
+    if (event == OTHER_ROOM_START) FX_CallRoomEvent("room_start");
+    Settle(room);
+}
+
+void ResetPhysics(CRoom& room, CInstance& instance) {
+    if (room.physicsWorld && instance.object && instance.object->usesPhysics)
+        instance.CreatePhysicsBody(&room);
+}
+
+} // namespace
+
+// --- leaving a room ----------------------------------------------------------------------------------------
+
+namespace {
+
+// Requests that were made before stand aside: no event would reach anybody while there is one.
+void RunLastEvents(CRoom& room, bool gameEnds) {
+    const int request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
+    FX_CallRoomEvent("room_end");
+    TellEverybody(room, OTHER_ROOM_END);
+    if (gameEnds) {
+        PerformEventAll(EVENT_OTHER, OTHER_GAME_END);
+        room.CleanUpPersistentInstances();
+        Settle(room);
+    }
+    RoomChangeRequest = request;
+}
+
+void PackPersistentInstances(CRoom& room) {
+    CarriedInstances.clear();
+    for (CInstance* instance : room.active) {
+        Instance_FreePhysicsBody(instance);
+        if (!instance->Has(INSTANCE_PERSISTENT) || !instance->IsAlive()) continue;
+        const RoomLayer* layer = Layer_FindByID(&room, instance->layer);
+        CarriedInstances.push_back({instance, layer && !layer->managed ? layer->name : ""});
+    }
+    if (!room.persistent) return; // the others go with their room
+    for (const CarriedInstance& carried : CarriedInstances)
+        room.RemoveInstance(carried.instance);
+}
+
+// Its instances stay in it, and are nowhere else to be found.
+void PutRoomToSleep(CRoom& room) {
+    for (CInstance* instance : room.active) {
+        if (instance->Has(INSTANCE_DEAD_OR_INACTIVE | INSTANCE_PERSISTENT)) continue;
+        const int32_t layer = instance->layer;
+        Object_RemoveInstance(instance);
+        Layer_RemoveInstance(room, *instance);
+        instance->layer = layer; // to which it comes back
+        instance->RemoveFromIdMap();
+    }
+    Layer_EndRoom(room);
+    CollisionTree_Reset();
+}
+
+} // namespace
+
+void EndRoom(bool gameEnds) {
+    CRoom* room = Room_Current();
+    if (!room) return;
+    for (const RoomView& view : room->views)
+        if (CCamera* camera = Cameras.GetCamera(view.view_camera)) camera->keptWithRoom = room->persistent;
+    if (LayersEnabled) Cameras.Clear();
+    Settle(*room, true);
+    RunLastEvents(*room, gameEnds);
+    room->ApplyActivation();
+    ActivationChangeList.Clear();
+    PackPersistentInstances(*room);
+    Settle(*room, true);
+    g_ActiveSnapshotStale = true;
+    if (room->persistent) {
+        PutRoomToSleep(*room);
+    } else {
+        Layer_EndRoom(*room);
+        Room_DeleteLive(CurrentRoomIndex);
+    }
+    ActivationChangeList.Clear();
+}
+
+void FreeCarriedInstances() {
+    for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
+        GCObjectContainer_Remove(carried.instance);
+        if (!GC_On) delete carried.instance;
+    }
+}
+
+// --- entering a room ---------------------------------------------------------------------------------------
+
+namespace {
+
+void WakeRoom(CRoom& room) {
+    for (CInstance* instance : room.active) {
+        if (instance->object) Object_AddInstance(instance->object, instance);
+        ResetPhysics(room, *instance);
+        instance->AddToIdMap();
+        instance->Set(INSTANCE_IN_COLLISION_TREE, false);
+    }
+    for (CInstance* instance : room.deactivated) {
+        ResetPhysics(room, *instance);
+        instance->Set(INSTANCE_IN_COLLISION_TREE, false);
+    }
+    CollisionTree_Rebuild(true);
+}
+
+void BuildRoom(int32_t index) {
+    LiveRoomSlots[index] = std::make_unique<CRoom>();
+    Room_SetCurrent(LiveRoomSlots[index].get());
+    LiveRoomSlots[index]->CopyFrom(*Room_Get(index), true);
+}
+
+RoomLayer* FindLayer(CRoom& room, const CarriedInstance& carried) {
+    if (carried.layerName.empty() || !LayersEnabled) return nullptr;
+    RoomLayer* layer = Layer_FindByName(&room, carried.layerName.c_str());
+    return layer ? layer : Layer_Create(room, Real_ToInt32(carried.instance->depth), carried.layerName);
+}
+
+void PutOnLayer(CRoom& room, CInstance& instance, RoomLayer* layer) {
+    instance.Set(INSTANCE_ON_LAYER, false);
+    instance.layer = layer ? layer->id : -1;
+    if (layer) instance.depth = static_cast<float>(layer->depth);
+    Layer_AddInstanceByDepth(room, instance);
+}
+
+// A persistent room has kept an instance of its own for this one, which goes on with what the other has
+// become.
+void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
+    Layer_RemoveInstance(room, held);
+    held.CopyFrom(*carried.instance, true);
+    PutOnLayer(room, held, FindLayer(room, carried));
+    room.active.Remove(&held); // it may have come with another depth
+    room.InsertByDepth(&held);
+    held.MarkShapeChanged();
+    ResetPhysics(room, held);
+    GCObjectContainer_Remove(carried.instance);
+}
+
+void Unpack(CRoom& room, const CarriedInstance& carried) {
+    CInstance& instance = *carried.instance;
+    if (instance.object) Object_AddInstance(instance.object, &instance);
+    instance.Set(INSTANCE_BBOX_DIRTY);
+    if (const LayerInstanceElement* design = Layer_FindInstanceElement(&room, instance.id))
+        Layer_DestroyElement(&room, design->id, true, false);
+    PutOnLayer(room, instance, FindLayer(room, carried));
+    ResetPhysics(room, instance);
+    room.InsertByDepth(&instance);
+    instance.AddToIdMap();
+    if (instance.object) instance.object->InheritCollisionTracking();
+    instance.Set(INSTANCE_IN_COLLISION_TREE, false);
+    CollisionTree_Insert(&instance);
+}
+
+void UnpackPersistentInstances(CRoom& room) {
+    for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
+        CInstance* held = CInstance_FindById(carried.instance->id);
+        if (held && room.active.Contains(held))
+            ContinueAs(room, *held, carried);
+        else
+            Unpack(room, carried);
+    }
+}
+
+void RunCode(CCode* code, CInstance* self) {
+    if (!code) return;
+    ScopedValue result;
+    Code_RunChecked(self, self, code, result);
+}
+
+// One after the other, in the order of the room's design.
+void RunCreationEvents(CRoom& room) {
+    for (int32_t id : std::exchange(room.createdIds, {})) {
+        CInstance* instance = CInstance_FindById(id);
+        if (!instance || instance->Has(INSTANCE_DEAD)) continue;
+        PerformEvent(instance, instance, instance->object_index, EVENT_PRE_CREATE, 0);
+        RunCode(instance->preCreationCode, instance);
+        PerformEvent(instance, instance, instance->object_index, EVENT_CREATE, 0);
+        RunCode(instance->creationCode, instance);
+        instance->Set(INSTANCE_CREATE_RAN);
+    }
+}
+
+// The code of a room belongs to no instance, but code needs one.
+void RunRoomCode(const CRoom& room) {
+    if (!room.creationCode) return;
+    constexpr int NO_OBJECT = -1, ROOM_CODE = -2, NO_NUMBER = -1;
+    const std::shared_ptr<CCode> code = room.creationCode;
+    const EventScope scope(NO_OBJECT, ROOM_CODE, NO_NUMBER);
+    CInstance* self = EngineInstance_Create();
+    RunCode(code.get(), self);
+    EngineInstance_End(self);
+}
+
+} // namespace
+
+void GotoRoom(int32_t index, bool gameStarts) {
+    RoomChangeRequest = ROOM_CHANGE_NONE;
+    if (gameStarts) IO_Clear();
+    CurrentRoomIndex = index;
+    Room_SetCurrent(nullptr);
+    if (!Room_Exists(index)) return;
+
+    if (static_cast<size_t>(index) >= LiveRoomSlots.size()) LiveRoomSlots.resize(index + 1);
+    const bool isNew = !LiveRoomSlots[index];
+    if (isNew) {
+        BuildRoom(index);
+    } else {
+        Room_SetCurrent(LiveRoomSlots[index].get());
+        WakeRoom(*LiveRoomSlots[index]);
+    }
+    CRoom& room = *LiveRoomSlots[index];
+    if (LayersEnabled) Cameras.EnsureStructObject();
+    Layer_StartRoom(room);
+    GR_SizeWindowForRoom();
+    UnpackPersistentInstances(room);
+    if (isNew) RunCreationEvents(room);
+    Settle(room);
+    if (gameStarts) TellEverybody(room, OTHER_GAME_START);
+    if (isNew) RunRoomCode(room);
+    TellEverybody(room, OTHER_ROOM_START);
+}
+
+// --- the game ----------------------------------------------------------------------------------------------
+
+void SwitchRoom(int32_t room) {
+    if (LayersEnabled && !GameHeader_DebuggerDisabled)
+        Debug_PostEvent(2, "Room switch from %s to %s", Room_Name(CurrentRoomIndex), Room_Name(room));
+    EndRoom(false);
+    GotoRoom(room, false);
+}
+
+void StartGame() {
+    FX_RebuildRoomEffects();
+    RenderStates.PopState();
+    RenderStates.PushState();
+    ObjectEventLists_Build();
+    FreeCarriedInstances();
+    if (Run_IsEnding()) return; // the game's own start has seen enough
+    const bool anyRoom = RoomChangeRequest == ROOM_CHANGE_NONE || RoomChangeRequest == ROOM_CHANGE_RESTART;
+    GotoRoom(anyRoom ? Room_First() : RoomChangeRequest, true);
+    if (RoomChangeRequest >= 0) SwitchRoom(RoomChangeRequest);
+    MemoryManager_ReportTotal(nullptr, nullptr);
+}
+
+void ResetRunState() {
+    Game.score = 0;
+    Game.lives = -1;
+    Game.drawCount = 0;
+    Game.transitionKind = 0;
+    Game.cursorSprite = -1;
+    if (LayersEnabled) {
+        GR_Draw_SetColourWord(DefaultDrawColour);
+        GameSpeed_SetFPS(Header.frameRate);
+    }
+    if (GameOptions_ShowCursor)
+        Window_SetCursor(0);
+    else
+        Host_SetCursor(HostCursor::none);
+    GR_SetTextureInterpolation(GameDisplay.interpolate);
+}
+
+void Run_GetEngineInstances(EngineInstances& out) {
+    if (!Room_Current()) return;
+    out.layerScripts = LayerScriptInstance;
+    out.cameraScripts = Cameras.scriptInstance;
+}

@@ -1,0 +1,235 @@
+#include "runner/loading/game_data_file.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "core/byte_reader.h"
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "graphics/textures/texture_groups.h"
+#include "graphics/textures/texture_pages.h"
+#include "motion/paths.h"
+#include "object/objects.h"
+#include "object/time/timelines.h"
+#include "room/cameras/cameras.h"
+#include "room/rooms.h"
+#include "runner/loading/chunks.h"
+#include "runner/loading/code_chunks.h"
+#include "runner/loading/game_header.h"
+#include "runner/loading/game_linking.h"
+#include "runner/loading/game_options.h"
+#include "runner/loading/languages.h"
+#include "runner/registration/function_registration.h"
+#include "script/game_code.h"
+#include "script/scripts.h"
+#include "script/variables.h"
+#include "sprite/backgrounds.h"
+#include "sprite/sprites.h"
+#include "text/fonts.h"
+#include "value/collector/collector.h"
+#include "value/collector/object_release.h"
+
+namespace {
+
+using ChunkReader = bool (*)(ByteReader chunk, const ByteReader& file);
+
+// --- readers of this folder that are no more than a step --------------------------------------------------
+
+bool Header_Enter(ByteReader chunk, const ByteReader& file) {
+    StartupConsole.Output("Get Header Information\n");
+    Header_Read(chunk, file);
+    GameCode.bytecodeVersion = Header.bytecodeVersion;
+    LastInstanceID = std::max(Header.lastInstanceId, FIRST_INSTANCE_ID); // smaller ids would name objects
+    StartupConsole.Output("InitZVLFunctions\n");
+    InitZVLFunctions({.layers = LayersEnabled, .store = Header.fromStore});
+    return true;
+}
+
+bool Header_Load(ByteReader, const ByteReader&) {
+    Room_LoadOrder(Header.roomOrder);
+    LastTileID = Header.nextTileId;
+    return true;
+}
+
+bool Skip(ByteReader, const ByteReader&) { return true; }
+
+bool NineSlice_Load(ByteReader, const ByteReader&) {
+    DebugConsole.Output("Nine-slice resource type not handled yet\n");
+    return true;
+}
+
+// --- every kind of chunk -----------------------------------------------------------------------------------
+
+struct ChunkKind {
+    const char* id;
+    ChunkReader firstPass;  // null: nothing to do
+    ChunkReader secondPass; // null: nobody reads this kind yet
+    const char* content;    // for the log, as long as nobody does
+};
+
+// Whoever builds the reader of a kind puts it into the row.
+constexpr ChunkKind CHUNK_KINDS[] = {
+    {"GEN8", Header_Enter, Header_Load, ""},
+    {"GEN7", Header_Enter, Header_Load, ""},
+    {"GENL", Header_Enter, Header_Load, ""},
+    {"STRG", Strings_Load, Skip, ""},
+    {"CODE", CodeEntries_Load, Instructions_Load, ""},
+    {"VARI", VARI_Load, Skip, ""},
+    {"FUNC", nullptr, Function_Load, ""},
+    {"SCPT", nullptr, Script_Load, ""},
+    {"GLOB", nullptr, GlobalScripts_Load, ""},
+    {"ZVEN", nullptr, GameEndScripts_Load, ""},
+    {"OPTN", nullptr, Option_Load, ""},
+    {"LANG", nullptr, Language_Load, ""},
+    {"EXTN", nullptr, nullptr, "extensions"},
+    {"SOND", nullptr, nullptr, "sounds"},
+    {"AGRP", nullptr, nullptr, "audio groups"},
+    {"AUDO", nullptr, nullptr, "sound data"},
+    {"SPRT", nullptr, Sprite_Load, ""},
+    {"BGND", nullptr, Background_Load, ""},
+    {"FONT", nullptr, Font_Load, ""},
+    {"TAGS", nullptr, nullptr, "asset tags"},
+    {"PATH", nullptr, Path_Load, ""},
+    {"TMLN", nullptr, TimeLine_Load, ""},
+    {"OBJT", nullptr, Object_Load, ""},
+    {"ROOM", nullptr, Room_Load, ""},
+    {"SHDR", nullptr, nullptr, "shaders"},
+    {"FEDS", nullptr, nullptr, "layer effects"},
+    {"ACRV", nullptr, nullptr, "animation curves"},
+    {"SEQN", nullptr, nullptr, "sequences"},
+    {"TPAG", nullptr, TexturePages_LoadEntries, ""},
+    {"TGIN", nullptr, TextureGroup_Load, ""},
+    {"TXTR", nullptr, Texture_Load, ""},
+    {"EMBI", nullptr, EmbeddedImage_Load, ""},
+    {"NINE", nullptr, NineSlice_Load, ""},
+    {"DAFL", nullptr, Skip, ""},
+    {"HELP", nullptr, Skip, ""},
+    {"RASP", nullptr, Skip, ""},
+    {"PSPS", nullptr, Skip, ""},
+    {"STAT", nullptr, Skip, ""},
+};
+
+const ChunkKind* FindKind(const std::string& id) {
+    auto kind = std::ranges::find_if(CHUNK_KINDS, [&id](const ChunkKind& kind) { return kind.id == id; });
+    return kind != std::end(CHUNK_KINDS) ? kind : nullptr;
+}
+
+size_t ImageSize = 0;
+
+std::vector<DataChunk> OpenImage(uint8_t* image, size_t size) {
+    GameDataFault.clear();
+    std::vector<DataChunk> chunks = Chunks_Read({image, size, "data file"});
+    ImageSize = size;
+    GameImage = {image};
+    for (const DataChunk& chunk : chunks)
+        if (chunk.kind == "CODE") GameImage = {image, chunk.contents.Begin(), chunk.contents.End()};
+    return chunks;
+}
+
+bool Fail(const DamagedData& damage) {
+    GameDataFault = std::string("The game cannot start: ") + damage.what();
+    return false;
+}
+
+} // namespace
+
+std::string GameDataFault;
+
+bool Data_IsInsideGameFile(const void* address) {
+    auto* byte = static_cast<const uint8_t*>(address);
+    return GameImage.bytes && byte >= GameImage.bytes && byte < GameImage.bytes + ImageSize;
+}
+
+// --- first pass --------------------------------------------------------------------------------------------
+
+bool Code_Load(uint8_t* image, size_t size) {
+    GameCode = {};
+    try {
+        const ByteReader file(image, size, "data file");
+        for (const DataChunk& chunk : OpenImage(image, size)) {
+            const ChunkKind* kind = FindKind(chunk.kind);
+            if (chunk.contents.Remaining() > 0 && kind && kind->firstPass)
+                kind->firstPass(chunk.contents, file);
+        }
+        return true;
+    } catch (const DamagedData& damage) {
+        return Fail(damage);
+    }
+}
+
+// --- second pass -------------------------------------------------------------------------------------------
+
+namespace {
+
+// Whatever is made while a game loads stays, so it is born old and the collector rarely looks at it.
+class LoadingGeneration {
+  public:
+    LoadingGeneration() { GC_SetBirthGeneration(GC_OLDEST_GENERATION); }
+    ~LoadingGeneration() { GC_SetBirthGeneration(0); }
+    LoadingGeneration(const LoadingGeneration&) = delete;
+    LoadingGeneration& operator=(const LoadingGeneration&) = delete;
+};
+
+void Cameras_Init() {
+    Cameras.ResetScripts();
+    if (LayersEnabled) Camera_CreateDefault();
+}
+
+// Every folder with a table of resources empties it before the chunks fill it.
+constexpr void (*RESOURCE_TABLES[])() = {
+    Options_Reset, Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,     Path_Init,   Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+};
+
+void CreateGlobalObject() {
+    const int slots = std::max(GameCode.globalVariableCount, GameCode.structSlotCount);
+    GlobalObject = WZObjectBase_Alloc(slots, VALUE_UNSET, OBJECT_STRUCT, false);
+    GlobalScope = GlobalObject;
+    ObjectContainer = new GCObjectContainer();
+    GlobalObject->AddObject("ObjectContainer", ObjectContainer, 0);
+    if (GC_On) GC_StartThread();
+}
+
+bool ReadChunk(const DataChunk& chunk, const ByteReader& file) {
+    const size_t length = chunk.contents.Remaining();
+    StartupConsole.Output("Process Chunk: %s   %u  (%4.2fMB)\n", chunk.kind.c_str(),
+                          static_cast<unsigned>(length), static_cast<double>(length) / (1 << 20));
+    if (length == 0) return true;
+    const ChunkKind* kind = FindKind(chunk.kind);
+    if (!kind) {
+        int32_t number;
+        std::memcpy(&number, chunk.kind.data(), sizeof number);
+        DebugConsole.Output("unknown Chunk %s:%d\n", chunk.kind.c_str(), number);
+        return false;
+    }
+    if (!kind->secondPass) {
+        DebugConsole.Output("This game has %s, which are not available yet\n", kind->content);
+        return true;
+    }
+    return kind->secondPass(chunk.contents, file);
+}
+
+} // namespace
+
+bool LoadGameChunks(uint8_t* image, size_t size) {
+    StartupConsole.Output("initialise everything! %p, %u\n", static_cast<void*>(image),
+                          static_cast<unsigned>(size));
+    for (void (*emptyTable)() : RESOURCE_TABLES)
+        emptyTable();
+    Link_RegisterVariables();
+    LoadingGeneration generation;
+    CreateGlobalObject();
+    if (!image) return false;
+    bool complete = true;
+    try {
+        const ByteReader file(image, size, "data file");
+        for (const DataChunk& chunk : OpenImage(image, size))
+            complete = ReadChunk(chunk, file) && complete;
+    } catch (const DamagedData& damage) {
+        return Fail(damage);
+    }
+    Link_ResolveReferences();
+    return complete;
+}

@@ -1,0 +1,85 @@
+// To put a folder's functions into the game's hands: include the folder's builtin_tables.h here and add its
+// tables to the list. The order of this list means nothing, ids come from function_order.cpp. A name that no
+// table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
+#include "runner/registration/function_tables.h"
+
+#include "builtins/builtin_tables.h"
+#include "collision/builtin_tables.h"
+#include "data/builtin_tables.h"
+#include "files/builtin_tables.h"
+#include "graphics/builtin_tables.h"
+#include "input/builtin_tables.h"
+#include "motion/builtin_tables.h"
+#include "object/builtin_tables.h"
+#include "room/builtin_tables.h"
+#include "runner/builtin_tables.h"
+#include "script/builtin_tables.h"
+#include "sprite/builtin_tables.h"
+#include "text/builtin_tables.h"
+
+std::vector<BuiltinTable> Function_Tables() {
+    return {
+        // builtins
+        Maths_Builtins(),
+        Vector_Builtins(),
+        Type_Builtins(),
+        Random_Builtins(),
+        String_Builtins(),
+        Array_Builtins(),
+        Date_Builtins(),
+        Variable_Builtins(),
+        Method_Builtins(),
+        Debug_Builtins(),
+        Geometry_Builtins(),
+        // script
+        Intrinsic_Builtins(),
+        Script_Builtins(),
+        Callstack_Builtins(),
+        // data
+        DsTable_Builtins(),
+        DsList_Builtins(),
+        DsMap_Builtins(),
+        Buffer_Builtins(),
+        // files
+        File_Builtins(),
+        FileName_Builtins(),
+        FileSearch_Builtins(),
+        TextFile_Builtins(),
+        BinaryFile_Builtins(),
+        Ini_Builtins(),
+        Highscore_Builtins(),
+        // graphics
+        GpuState_Builtins(),
+        Matrix_Builtins(),
+        Light_Builtins(),
+        Texture_Builtins(),
+        Surface_Builtins(),
+        Draw_Builtins(),
+        // sprite
+        SpriteDrawing_Builtins(),
+        Background_Builtins(),
+        // text
+        Font_Builtins(),
+        Text_Builtins(),
+        // object
+        Instance_Builtins(),
+        Object_Builtins(),
+        Event_Builtins(),
+        Timeline_Builtins(),
+        TimeSource_Builtins(),
+        // collision
+        Collision_Builtins(),
+        // motion
+        Path_Builtins(),
+        Motion_Builtins(),
+        Planning_Builtins(),
+        // room
+        Room_Builtins(),
+        Camera_Builtins(),
+        // input
+        Keyboard_Builtins(),
+        Mouse_Builtins(),
+        // runner
+        GameControl_Builtins(),
+    };
+}

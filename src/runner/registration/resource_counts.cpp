@@ -1,0 +1,61 @@
+// What debug_event("ResourceCounts") reports.
+#include "builtins/upcalls.h"
+#include "data/buffers/buffer_table.h"
+#include "data/structures/ds_lists.h"
+#include "data/structures/ds_maps.h"
+#include "graphics/surfaces/surfaces.h"
+#include "motion/paths.h"
+#include "motion/planning_grids.h"
+#include "object/instance.h"
+#include "object/time/time_sources.h"
+#include "object/time/timelines.h"
+#include "room/rooms.h"
+#include "sprite/sprites.h"
+#include "text/fonts.h"
+
+namespace {
+
+// Kinds that games cannot make yet.
+int None(int& tableSize) { return tableSize = 0; }
+
+struct Kind {
+    const char* label;
+    const char* member;
+    int (*countLive)(int& tableSize);
+};
+
+// In the order of the report, which game code also sees.
+constexpr Kind KINDS[] = {
+    {"DS Lists", "list", DsList_CountLive},
+    {"DS Maps", "map", DsMap_CountLive},
+    {"DS Queues", "queue", None},
+    {"DS Grids", "grid", None},
+    {"DS Priority", "priority", None},
+    {"DS Stacks", "stack", None},
+    {"MP Grids", "mpGrid", MPGrid_CountUsed},
+    {"Instances", nullptr, [](int&) { return CurrentInstances ? CurrentInstances->active.Count() : -1; }},
+    {"Sprites", nullptr, [](int&) { return Sprite_Count(); }},
+    {"Surfaces", nullptr, [](int&) { return Surface_LiveCount(); }},
+    {"Paths", nullptr, [](int&) { return Path_CountUsed(); }},
+    {"Buffers", "buffer", Buffer_CountLive},
+    {"Fonts", nullptr, [](int&) { return Font_Count(); }},
+    {"Rooms", nullptr, [](int&) { return Room_CountValid(); }},
+    {"Timelines", nullptr, [](int&) { return TimeLine_CountUsed(); }},
+    {"Audio Emitters", nullptr, None},
+    {"Particle Systems", nullptr, None},
+    {"Particle Types", nullptr, None},
+    {"Particle Emitters", nullptr, None},
+    {"Time Sources", nullptr, [](int&) { return TimeSource_Count(); }},
+};
+
+} // namespace
+
+std::vector<ResourceCount> Run_CountResources() {
+    std::vector<ResourceCount> counts;
+    for (const Kind& kind : KINDS) {
+        int tableSize = 0;
+        const int live = kind.countLive(tableSize);
+        if (live >= 0) counts.push_back({kind.label, kind.member, live, tableSize}); // no room: no instances
+    }
+    return counts;
+}

@@ -1,0 +1,222 @@
+#include "runner/window/main_window.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/consoles.h"
+#include "graphics/device/device.h"
+#include "graphics/upcalls.h"
+#include "graphics/window/window_services.h"
+#include "host/desktop/dialogs.h"
+#include "host/desktop/events.h"
+#include "host/os/process.h"
+#include "input/input_events.h"
+#include "input/input_state.h"
+#include "runner/frame/frame_loop.h"
+#include "runner/loading/game_header.h"
+#include "runner/loading/game_options.h"
+#include "runner/window/window_icon.h"
+
+namespace {
+
+constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not worth a new back buffer
+
+bool ResizedByUser = false;
+bool HasQuit = false;
+int HeldButtons = 0;
+
+// --- creation ----------------------------------------------------------------------------------------------
+
+// What a game asks for may be larger than the screen.
+HostSize FitToScreen(HostSize size) {
+    constexpr int ROOM_FOR_FRAME = 40;
+    if (!Host_HasDisplay() || Header.infoFlags & displayFullscreen) return size;
+    const HostSize screen = Host_ScreenSize();
+    const bool keepAspect = Header.infoFlags & displayKeepAspect;
+    const int highest = screen.height - (Header.infoFlags & displayNoCaption ? 0 : ROOM_FOR_FRAME);
+    if (size.width > screen.width) {
+        if (keepAspect) size.height = size.height * screen.width / size.width;
+        size.width = screen.width;
+    }
+    if (size.height > highest) {
+        if (keepAspect) size.width = size.width * highest / size.height;
+        size.height = highest;
+    }
+    return {std::max(size.width, 1), std::max(size.height, 1)};
+}
+
+HostWindow* OpenWindow(HostSize size) {
+    const HostSize screen = Host_ScreenSize();
+    StartupConsole.Output("CreateWindowEx\n");
+    return Host_CreateWindow(
+        {.caption = Header.displayName,
+         .position = {(screen.width - size.width) / 2, (screen.height - size.height) / 2},
+         .size = size,
+         .style = {.caption = !(Header.infoFlags & displayNoCaption),
+                   .resizable = (Header.infoFlags & displayResizable) != 0,
+                   .fullScreen = (Header.infoFlags & displayFullscreen) != 0}});
+}
+
+} // namespace
+
+bool Runner_CreateMainWindow(int width, int height) {
+    HasQuit = false;
+    const HostSize size = FitToScreen({width, height});
+    GameDisplay.window = OpenWindow(size);
+    if (!GameDisplay.window) {
+        OutputConsole.Output("Failed to create mainwindow\n");
+        return false;
+    }
+    GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.gameSize = size;
+    Window_SetCaption(Header.displayName.c_str(), true);
+    Runner_ResendWindowIcons();
+    const bool showCursor = Header.infoFlags & HEADER_SHOW_CURSOR && GameOptions_ShowCursor;
+    Host_SetCursor(showCursor ? HostCursor::arrow : HostCursor::none);
+    return true;
+}
+
+void Runner_DestroyWindow() {
+    if (GameDisplay.window) Host_DestroyWindow(std::exchange(GameDisplay.window, nullptr));
+    HeldButtons = 0;
+    ResizedByUser = false;
+}
+
+void Runner_ResendWindowIcons() {
+    const WindowIcon icon = WindowIcon_Paint();
+    Host_SetWindowIcon(GameDisplay.window, icon.pixels.data(), {icon.SIZE, icon.SIZE});
+}
+
+// --- events ------------------------------------------------------------------------------------------------
+
+namespace {
+
+void Quit() {
+    HasQuit = true;
+    GameRunning = false;
+}
+
+void Close() {
+    OutputConsole.Output("###game_end###254\n");
+    Quit();
+}
+
+void KeepNewSize(HostSize size) {
+    ResizedByUser = true;
+    GameDisplay.pendingSize = size;
+    GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED;
+}
+
+// Also tells of sizes that the engine itself has chosen.
+void TakeSize(const HostEvent& event) {
+    const bool isNews = event.size != GameDisplay.windowSize && event.size.width > 0 && event.size.height > 0;
+    const bool isWindowed = !GameDisplay.fullscreenWanted && !GameDisplay.fullscreenActive;
+    if (!event.sizing && isNews && isWindowed && !GameDisplay.resizing && GameDisplay.resetCountdown == 0)
+        KeepNewSize(event.size);
+}
+
+void ChangeActivity(const HostEvent& event) {
+    const bool active = event.kind == HostEventKind::activated;
+    if (event.otherProgram) Window_RegisterPauseEvent();
+    IO_ClearKeyboard(); // nobody will tell that its keys were let go
+    IO_ClearMouseDevice(0);
+    GameDisplay.focused = active;
+    if (!GameDisplay.fullscreenWanted) return;
+    if (active)
+        Host_RestoreWindow(GameDisplay.window);
+    else
+        Host_MinimiseWindow(GameDisplay.window);
+    if (active && !GameDisplay.fullscreenActive) {
+        DebugConsole.Output("Trying to reset display as we're not in fullscreen\n");
+        GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED;
+    }
+}
+
+// Games know Ctrl and Alt both as either side and as the one that was pressed; Shift only as either.
+void TakeKey(const HostEvent& event) {
+    const int keys[] = {event.key, event.key != KEY_SHIFT ? event.side : 0};
+    for (int key : keys) {
+        if (key == 0) continue;
+        if (event.kind == HostEventKind::keyDown)
+            IO_OnKeyDown(key, event.modifiers, event.repeat);
+        else
+            IO_OnKeyUp(key, event.modifiers);
+    }
+}
+
+// While a button is held, the mouse belongs to the game, wherever it goes.
+void TakeButton(const HostEvent& event) {
+    const auto [x, y] = event.position;
+    if (event.kind == HostEventKind::buttonDown) {
+        if (HeldButtons++ == 0) Host_CaptureMouse(true);
+        IO_OnButtonDown(event.button, x, y);
+    } else {
+        HeldButtons = std::max(HeldButtons - 1, 0);
+        if (HeldButtons == 0) Host_CaptureMouse(false);
+        IO_OnButtonUp(event.button, x, y);
+    }
+}
+
+void TakeCommand(HostCommand command) {
+    if (command == HostCommand::closeWindow)
+        Close();
+    else if (GameOptions_AltEnterSwitches)
+        Window_SetFullscreen(!Window_GetFullscreen());
+}
+
+void TakeEvent(const HostEvent& event) {
+    switch (event.kind) {
+    case HostEventKind::quit:
+        return Quit();
+    case HostEventKind::close:
+        return Close();
+    case HostEventKind::command:
+        return TakeCommand(event.command);
+    case HostEventKind::size:
+        return TakeSize(event);
+    case HostEventKind::sizingEnd:
+        return KeepNewSize({std::max(event.size.width, 1), std::max(event.size.height, 1)});
+    case HostEventKind::activated:
+    case HostEventKind::deactivated:
+        return ChangeActivity(event);
+    case HostEventKind::focusGained:
+    case HostEventKind::focusLost:
+        GameDisplay.focused = event.kind == HostEventKind::focusGained;
+        return;
+    case HostEventKind::keyDown:
+    case HostEventKind::keyUp:
+        return TakeKey(event);
+    case HostEventKind::character:
+        return IO_OnChar(event.character);
+    case HostEventKind::mouseMove:
+        return IO_OnMouseMove(event.position.x, event.position.y);
+    case HostEventKind::buttonDown:
+    case HostEventKind::buttonUp:
+        return TakeButton(event);
+    case HostEventKind::wheel:
+        return event.wheel > 0 ? IO_OnWheelUp() : IO_OnWheelDown();
+    case HostEventKind::devicesChange:
+        return Joystick_Detect();
+    }
+}
+
+} // namespace
+
+void Runner_ProcessMessages() {
+    for (HostEvent event; Host_PollEvent(event);)
+        TakeEvent(event);
+}
+
+void Runner_PostQuit() { Host_PostQuit(); }
+
+void Runner_BringToFront() {
+    if (GameDisplay.window) Host_RaiseWindow(GameDisplay.window);
+}
+
+void Runner_ShowMessage(const char* text) {
+    if (!Host_CanShowDialogs()) return DebugConsole.Output("%s\n", text);
+    const std::string& caption = Window_GetCaption();
+    Host_ShowMessage({.caption = caption.empty() ? "Zorvane" : caption, .text = text});
+}
+
+bool Runner_HasQuit() { return HasQuit; }
+bool Runner_TakeUserResize() { return std::exchange(ResizedByUser, false); }

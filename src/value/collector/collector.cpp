@@ -1,0 +1,367 @@
+// The steps of the collector: marking in small portions, and once everything reachable is marked, the sweep,
+// which hands the dead objects over to be freed and lets the survivors grow old.
+#include "value/collector/collector.h"
+
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "core/time/timing.h"
+#include "value/arguments.h"
+#include "value/collector/collector_state.h"
+#include "value/collector/object_release.h"
+#include "value/objects/properties.h"
+#include "value/scoped_value.h"
+#include "value/upcalls.h"
+
+bool GC_On = true;
+
+namespace {
+
+// A clock read takes as long as marking an object or two.
+constexpr int ITEMS_BETWEEN_CLOCK_READS = 32;
+
+// Objects lie all over the memory, and waiting for each of them takes longer than marking it.
+constexpr int ITEMS_PREFETCHED = 8;
+
+// Marking must keep up with a game that makes more objects than it drops: the number of objects that are
+// marked whatever the clock says follows their growth.
+constexpr double QUOTA_FACTOR = 3.0;
+constexpr double QUOTA_SMOOTHING = 0.02;
+
+// When a cycle was this small, nothing is gained by looking at older generations.
+constexpr int SMALL_CYCLE_OBJECTS = 200;
+constexpr int64_t SMALL_CYCLE_TIME = 500; // microseconds
+
+constexpr double SURVIVOR_GROWTH = 2.0;
+constexpr double TRAVERSAL_GROWTH = 2.0;
+constexpr float COLLECT_RATIO_LIMIT = 4.0f;
+constexpr float COLLECT_RATIO_FACTOR = 0.5f;
+constexpr float COLLECT_RATIO_GROWTH = 1.1f;
+
+constexpr int OLDEST_PLANNED = GC_OLDEST_GENERATION - 1;
+
+constexpr char DISPOSE_METHOD[] = "@@Dispose@@";
+
+bool GameRunning = false;
+bool Enabled = true; // by game code
+bool Requested = false;
+bool Multithreaded = true;
+int64_t TargetFrameTime = 100; // microseconds
+
+int Frame = 0;   // completed collections
+int Planned = 0; // the boundary of the next cycle
+int LastCollected = 0;
+bool CycleCompleted = false; // by the last step
+
+double SmoothedGrowth = 0;
+int PreviousCount = 0;
+
+// What a cycle found dead. Most objects only need to be handed over; kept here for their memory.
+std::vector<int> DeadSlots;
+std::vector<int> DeadSlotsWithCare;
+
+void EndCycle() {
+    Collector.workList.clear();
+    Collector.nextItem = 0;
+    Collector.roots.clear();
+    Collector.running = false;
+    Collector.boundary = GC_OLDEST_GENERATION;
+    Collector.rangeBegin = Collector.rangeEnd = 0;
+    Collector.table.EndCycle();
+}
+
+// Objects tell the table when they get a dispose method, once the name is known at all.
+void LookForDisposeMethods() {
+    if (Collector.disposeVariable >= 0) return;
+    Collector.disposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
+    if (Collector.disposeVariable >= 0) Collector.table.SetAllNeedCare();
+}
+
+void BeginCycle(int boundary) {
+    GCGeneration& generation = Collector.generations[boundary];
+    LookForDisposeMethods();
+    Collector.table.BeginCycle();
+    Collector.rangeBegin = boundary == 0 ? Collector.table.FirstYoungSlot() : 0;
+    Collector.rangeEnd = Collector.table.Slots();
+    ++Collector.epoch;
+    Collector.running = true;
+    Collector.boundary = boundary;
+    Collector.marked = 0;
+    Collector.bitmap.assign(Collector.table.Slots() / 32 + 1, 0);
+    generation.traversalTime = 0;
+    // Everything alive hangs on the global object. Mostly it is too old to be looked at, and what hangs on it
+    // is remembered.
+    if (GlobalObject && Collector.table.GenerationOf(GlobalObject->tableSlot) <= boundary)
+        Collector.roots.push_back(GlobalObject);
+    for (int slot : Collector.table.Remembered(boundary))
+        Collector.roots.push_back(Collector.table[slot]);
+}
+
+// Instances of the engine that run code of the game stand in no room.
+void QueueEngineInstances() {
+    EngineInstances instances;
+    Run_GetEngineInstances(instances);
+    for (WZObjectBase* instance : {instances.layerScripts, instances.cameraScripts, instances.debugger})
+        if (instance) Collector.roots.push_back(instance);
+}
+
+int TakeQuota() {
+    const int count = Collector.table.Count();
+    const int growth = std::max(0, count - PreviousCount);
+    PreviousCount = count;
+    SmoothedGrowth = SmoothedGrowth * (1 - QUOTA_SMOOTHING) + QUOTA_FACTOR * QUOTA_SMOOTHING * growth;
+    return static_cast<int>(SmoothedGrowth);
+}
+
+// The next object to look at, or null when there is none.
+WZObjectBase* TakeNext() {
+    Collector.isRoot = !Collector.roots.empty();
+    if (Collector.isRoot) {
+        WZObjectBase* object = Collector.roots.back();
+        Collector.roots.pop_back();
+        return object;
+    }
+    while (Collector.nextItem < Collector.workList.size()) {
+        const size_t ahead = Collector.nextItem + ITEMS_PREFETCHED;
+        if (ahead < Collector.workList.size()) __builtin_prefetch(Collector.workList[ahead]);
+        if (WZObjectBase* object = Collector.workList[Collector.nextItem++]) return object;
+    }
+    return nullptr;
+}
+
+// False when the time was up first.
+bool MarkUntil(int64_t deadline, bool force) {
+    const int quota = TakeQuota();
+    // New slots are outside of the range, so the bitmap need not grow with the table.
+    uint32_t* bitmap = Collector.bitmap.data();
+    const int bitCount = static_cast<int>(Collector.bitmap.size()) * 32;
+    int worked = 0;
+    while (WZObjectBase* object = TakeNext()) {
+        object->GCMark(bitmap, bitCount);
+        ++worked;
+        if (!force && worked % ITEMS_BETWEEN_CLOCK_READS == 0 && worked >= quota && Timing_Time() > deadline)
+            return false;
+    }
+    return true;
+}
+
+// Unmarked objects of the generations that the cycle looked at.
+void FindDead() {
+    const GCObjectTable& table = Collector.table;
+    DeadSlots.clear();
+    DeadSlotsWithCare.clear();
+    for (int slot = Collector.rangeBegin; slot < Collector.rangeEnd; ++slot) {
+        const bool isMarked = Collector.bitmap[slot / 32] >> (slot % 32) & 1;
+        if (isMarked || !table[slot] || table.GenerationOf(slot) > Collector.boundary) continue;
+        (table.NeedsCare(slot) ? DeadSlotsWithCare : DeadSlots).push_back(slot);
+    }
+}
+
+// An object that dies may have a method to call first. That method may store the object, or others that are
+// dead as well, somewhere alive: so once one was called, nothing is freed, and a new cycle finds out who is
+// still dead. True when any was called.
+bool CallDisposeMethods() {
+    struct Scope {
+        ~Scope() {
+            if (called) EndCycle(); // also when a method raises an error
+        }
+        bool called = false;
+    } scope;
+    if (!GameRunning || Collector.disposeVariable < 0) return false;
+    for (int slot : DeadSlotsWithCare) {
+        WZObjectBase* object = Collector.table[slot];
+        if (!object || (object->flags & OBJECT_DISPOSED)) continue;
+        ScopedValue method = ScopedValue::Owning(object->GetDisposeMethod());
+        if (RValue_GetKind(method) == VALUE_UNSET) continue;
+        scope.called = true;
+        object->flags |= OBJECT_DISPOSED;
+        ScopedValue result;
+        Call_ScriptFunctionValue(object, result, method, 0, nullptr);
+    }
+    return scope.called;
+}
+
+// Signs the dead objects off from everything that the main thread can reach.
+void Sweep() {
+    GCObjectTable& table = Collector.table;
+    for (int slot : DeadSlotsWithCare) {
+        // An object may take another one with it.
+        if (table[slot]) table[slot]->DetachWeakRefs();
+    }
+    for (const std::vector<int>& slots : {std::cref(DeadSlots), std::cref(DeadSlotsWithCare)}) {
+        for (int slot : slots) {
+            if (!table[slot]) continue;
+            GC_AddToBatch(table[slot]);
+            table.RemoveDead(slot);
+        }
+    }
+    table.ForgetRemoved();
+}
+
+void UpdateFigures(int boundary, int collected) {
+    GCGeneration& generation = Collector.generations[boundary];
+    const int marked = Collector.marked;
+    if (generation.baseTouched == 0) {
+        generation.baseTouched = marked;
+        generation.baseCollected = collected;
+    } else if (Frame > generation.lastFrame + 1) {
+        // An older generation was collected since, so what is left here is the new normal.
+        const bool olderSince =
+            std::any_of(&generation + 1, std::end(Collector.generations),
+                        [&](const GCGeneration& older) { return older.lastFrame > generation.lastFrame; });
+        if (olderSince) {
+            generation.baseTouched = marked;
+            generation.collectRatio = marked ? static_cast<float>(collected) / marked : generation.NO_RATIO;
+        }
+    }
+    generation.lastFrame = Frame;
+    generation.touched = marked;
+    generation.collected = collected;
+}
+
+// Leaves the running cycle where it is when the time is up.
+void MarkAndSweep(int boundary, bool force) {
+    const int64_t start = Timing_Time();
+    if (!Collector.running) BeginCycle(boundary);
+    GCGeneration& generation = Collector.generations[Collector.boundary];
+    struct Clock {
+        ~Clock() { generation.traversalTime += Timing_Time() - start; }
+        GCGeneration& generation;
+        int64_t start;
+    } clock{generation, start};
+
+    QueueEngineInstances();
+    if (!MarkUntil(start + TargetFrameTime, force)) return;
+    if (!force && GC_ThreadIsBusy()) return;
+    GC_WaitForThread();
+    GC_ProcessFreeLists();
+
+    FindDead();
+    if (CallDisposeMethods()) return;
+    Sweep();
+    const int done = Collector.boundary;
+    EndCycle();
+    // What survived a look at three generations or more is worth looking at less often.
+    if (done >= 2) Collector.table.Promote(done - 1);
+    UpdateFigures(done, static_cast<int>(DeadSlots.size() + DeadSlotsWithCare.size()));
+    GC_FreeBatch(Multithreaded); // last, because the thread looks at slots that promotion may change
+    CycleCompleted = true;
+}
+
+bool MustEscalate(int index) {
+    GCGeneration& generation = Collector.generations[index];
+    const double survivors = generation.touched - generation.collected;
+    const double baseSurvivors = generation.baseTouched - generation.baseCollected;
+    if (baseSurvivors > 0 && survivors / baseSurvivors > SURVIVOR_GROWTH) return true;
+
+    if (index < OLDEST_PLANNED && generation.touched > 0) {
+        if (generation.collectRatio == 0) return true;
+        const float ratio = static_cast<float>(generation.collected) / generation.touched;
+        const float before = generation.collectRatio;
+        generation.collectRatio *= COLLECT_RATIO_GROWTH;
+        if (ratio < COLLECT_RATIO_LIMIT && ratio / before < COLLECT_RATIO_FACTOR) return true;
+    }
+    if (index == 1 || index == 2) {
+        const int64_t youngerTime = Collector.generations[index - 1].traversalTime;
+        return youngerTime > 0 && double(generation.traversalTime) / youngerTime > TRAVERSAL_GROWTH;
+    }
+    return false;
+}
+
+int PlanNextCycle(int index) {
+    GCGeneration& generation = Collector.generations[index];
+    const bool small =
+        generation.touched <= SMALL_CYCLE_OBJECTS && generation.traversalTime <= SMALL_CYCLE_TIME;
+    if (generation.baseTouched == 0 || small || !MustEscalate(index)) return 0;
+    if (index < OLDEST_PLANNED) return index + 1;
+    Collector.generations[OLDEST_PLANNED].baseTouched = Collector.generations[OLDEST_PLANNED].touched;
+    return OLDEST_PLANNED;
+}
+
+} // namespace
+
+RValue WZObjectBase::GetDisposeMethod() {
+    RValue method = RValue::Unset();
+    if (GameRunning && HasVar(DISPOSE_METHOD)) RValue_CopyConstruct(method, *FindVarByName(DISPOSE_METHOD));
+    return method;
+}
+
+void GC_CollectGenerations(int generation) {
+    CycleCompleted = false;
+    if (!GC_On || (!Enabled && !Requested)) return;
+    const bool force = Requested || generation >= 0;
+    Requested = false;
+    if (force && Collector.running) EndCycle();
+    if (generation >= 0) Planned = std::min(generation, GC_OLDEST_GENERATION);
+    Arg_ResetStringScratch(); // nothing marks the values in it
+
+    MarkAndSweep(Planned, force);
+    if (Collector.running) return;
+    LastCollected = Planned;
+    Planned = PlanNextCycle(LastCollected);
+    ++Frame;
+}
+
+void GC_Collect() {
+    const bool before = std::exchange(Enabled, true);
+    GC_CollectGenerations(GC_OLDEST_GENERATION);
+    Enabled = before;
+    GC_WaitForThread();
+    GC_ProcessFreeLists();
+}
+
+void GC_ClearAtShutdown(WZObjectBase*& holder) { Collector.holders.push_back(&holder); }
+
+void GC_Shutdown() {
+    GC_WaitForThread();
+    GC_ProcessFreeLists();
+    Collector.table.ForgetAll();
+    GlobalObject = nullptr;
+    ObjectContainer = nullptr;
+    for (WZObjectBase** holder : Collector.holders)
+        *holder = nullptr;
+    Collector.holders.clear();
+}
+
+void GC_ResetGenerations() {
+    GC_WaitForThread();
+    GC_ProcessFreeLists();
+    Planned = 0;
+    Frame = 0;
+    for (GCGeneration& generation : Collector.generations)
+        generation = {};
+    Collector.disposeVariable = -1; // the next game has names of its own
+}
+
+// --- settings and figures ---
+
+void GC_Request() {
+    Requested = true;
+    Planned = OLDEST_PLANNED;
+}
+
+void GC_SetGameRunning(bool running) { GameRunning = running; }
+bool GC_IsGameRunning() { return GameRunning; }
+void GC_SetEnabled(bool enabled) { Enabled = enabled; }
+bool GC_IsEnabled() { return Enabled; }
+void GC_SetTargetFrameTime(int64_t microseconds) { TargetFrameTime = std::max<int64_t>(0, microseconds); }
+int64_t GC_GetTargetFrameTime() { return TargetFrameTime; }
+void GC_SetMultithreaded(bool multithreaded) { Multithreaded = multithreaded; }
+
+GCStatistics GC_GetStatistics() {
+    GCStatistics statistics;
+    if (CycleCompleted) {
+        const GCGeneration& generation = Collector.generations[LastCollected];
+        statistics.objectsTouched = generation.touched;
+        statistics.objectsCollected = generation.collected;
+        statistics.traversalTime = generation.traversalTime;
+    }
+    statistics.collectionTime = GC_GetFreeingTime();
+    statistics.frame = Frame;
+    statistics.generationCollected = LastCollected;
+    for (int slot = 0; slot < Collector.table.Slots(); ++slot) {
+        if (Collector.table[slot]) ++statistics.objectsInGeneration[Collector.table.GenerationOf(slot)];
+    }
+    return statistics;
+}

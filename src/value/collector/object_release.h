@@ -1,0 +1,49 @@
+// How dead objects go away. The collector thread empties them and frees their memory; what only the main
+// thread may do, because counts and pools are plain data of its own, comes back in a GCFreeList, which the
+// main thread works off before it hands over the next batch.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "value/objects/script_object.h"
+
+class GCFreeList {
+  public:
+    // Takes over what the value holds, if its release touches a count or another object, and unsets it.
+    void Release(RValue& value);
+    void ReturnCell(RValue* cell);
+    void DeleteObject(WZObjectBase* object); // an empty one, to be used again if it is of a plain kind
+
+    void WorkOff(); // on the main thread
+
+  private:
+    std::vector<RValue> values;
+    RValue* firstCell = nullptr; // chained through their payloads
+    RValue* lastCell = nullptr;
+    int cellCount = 0;
+    struct ObjectChain { // through their prototypes
+        WZObjectBase* first = nullptr;
+        WZObjectBase* last = nullptr;
+    };
+    ObjectChain objects[OBJECT_KIND_COUNT];
+};
+
+// The thread starts once a game is loaded and ends with the process. Without it the main thread frees.
+void GC_StartThread();
+void GC_StopThread();
+
+constexpr bool Object_IsPooledKind(ObjectKind kind) {
+    return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
+}
+
+// --- for the collector's sweep ---
+
+// Objects that nobody can reach any more. FreeBatch hands them over; the next batch begins when the thread is
+// done with this one and its lists were worked off.
+void GC_AddToBatch(WZObjectBase* dead);
+void GC_FreeBatch(bool onThread);
+bool GC_ThreadIsBusy();
+void GC_WaitForThread();
+void GC_ProcessFreeLists();
+int64_t GC_GetFreeingTime(); // microseconds that the last batch took

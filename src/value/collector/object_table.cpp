@@ -1,0 +1,120 @@
+#include "value/collector/object_table.h"
+
+#include <algorithm>
+
+#include "core/consoles.h"
+#include "value/objects/script_object.h"
+
+int GCObjectTable::Add(WZObjectBase* object, int generation, bool needsCare) {
+    const auto note = static_cast<uint16_t>(generation | (needsCare ? CARE : 0));
+    ++count;
+    if (freeSlots.empty()) {
+        objects.push_back(object);
+        notes.push_back(note);
+        return Slots() - 1;
+    }
+    const int slot = freeSlots.back();
+    freeSlots.pop_back();
+    objects[slot] = object;
+    notes[slot] = note;
+    return slot;
+}
+
+void GCObjectTable::Remove(int slot) {
+    for (int generation = 0; notes[slot] & REMEMBERED_BY_ANY; ++generation)
+        Forget(generation, slot);
+    RemoveDead(slot);
+}
+
+void GCObjectTable::RemoveDead(int slot) {
+    rememberedRemoved |= (notes[slot] & REMEMBERED_BY_ANY) != 0;
+    objects[slot] = nullptr;
+    --count;
+    if (slot >= firstYoungSlot) (slot < cycleEnd ? heldSlots : freeSlots).push_back(slot);
+}
+
+void GCObjectTable::ForgetRemoved() {
+    if (!rememberedRemoved) return;
+    rememberedRemoved = false;
+    for (std::vector<int>& slots : remembered)
+        std::erase_if(slots, [this](int slot) { return !objects[slot]; });
+}
+
+void GCObjectTable::SetAllNeedCare() {
+    for (uint16_t& note : notes)
+        note |= CARE;
+}
+
+// --- remembered sets ---
+
+void GCObjectTable::AddRemembered(int generation, int slot) {
+    notes[slot] |= RememberedBy(generation);
+    remembered[generation].push_back(slot);
+}
+
+void GCObjectTable::Forget(int generation, int slot) {
+    if (!(notes[slot] & RememberedBy(generation))) return;
+    notes[slot] &= ~RememberedBy(generation);
+    std::vector<int>& slots = remembered[generation];
+    *std::find(slots.rbegin(), slots.rend(), slot) = slots.back(); // mostly a young object, at the end
+    slots.pop_back();
+}
+
+void GCObjectTable::ForgetAll() {
+    for (uint16_t& note : notes)
+        note &= ~REMEMBERED_BY_ANY;
+    for (std::vector<int>& slots : remembered)
+        slots.clear();
+}
+
+// --- cycles ---
+
+void GCObjectTable::BeginCycle() {
+    heldSlots.swap(freeSlots);
+    cycleEnd = Slots();
+}
+
+void GCObjectTable::EndCycle() {
+    freeSlots.insert(freeSlots.end(), heldSlots.begin(), heldSlots.end());
+    heldSlots.clear();
+    cycleEnd = 0;
+}
+
+void GCObjectTable::Promote(int limit) {
+    for (int generation = limit - 1; generation >= 0; --generation) {
+        for (int slot : remembered[generation]) {
+            notes[slot] &= ~RememberedBy(generation);
+            Remember(generation + 1, slot);
+        }
+        remembered[generation].clear();
+    }
+    for (uint16_t& note : notes)
+        note += (note & GENERATION) < limit;
+    if (count < Slots() / 2) CloseGaps();
+    freeSlots.clear();
+    firstYoungSlot = Slots();
+}
+
+void GCObjectTable::CloseGaps() {
+    constexpr int AHEAD = 16; // each object is a wait for memory, unless it was asked for in time
+    int next = 0;
+    for (int slot = 0; slot < Slots(); ++slot) {
+        if (slot + AHEAD < Slots()) __builtin_prefetch(objects[slot + AHEAD], 1);
+        WZObjectBase* object = objects[slot];
+        if (!object) continue;
+        if (object->tableSlot != slot)
+            DebugConsole.Output("Entry in wrong slot - entry = %d, actual = %d\n", object->tableSlot, slot);
+        object->tableSlot = next;
+        objects[next] = object;
+        notes[next] = notes[slot];
+        ++next;
+    }
+    objects.resize(next);
+    notes.resize(next);
+    for (int generation = 0; generation < GC_GENERATION_COUNT; ++generation) {
+        remembered[generation].clear();
+        for (int slot = 0; slot < next; ++slot) {
+            if (notes[slot] & RememberedBy(generation)) remembered[generation].push_back(slot);
+        }
+    }
+}

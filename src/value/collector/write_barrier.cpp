@@ -1,0 +1,67 @@
+// What the collector is told while the game runs: new objects, new references, and objects that go away
+// before it finds them dead.
+#include <algorithm>
+#include <utility>
+
+#include "value/collector/collector_state.h"
+#include "value/collector/object_release.h"
+
+namespace {
+
+int BirthGeneration = 0;
+
+} // namespace
+
+void GC_SetBirthGeneration(int generation) { BirthGeneration = generation; }
+int GC_GetCurrentGeneration() { return BirthGeneration; }
+
+void GC_RegisterObject(WZObjectBase* object) {
+    const bool isPlain = Object_IsPooledKind(object->objectKind) || object->objectKind == OBJECT_ARRAY;
+    object->tableSlot = Collector.table.Add(object, BirthGeneration, !isPlain);
+}
+
+void GC_ForgetObject(WZObjectBase* object) {
+    if (Collector.running && (object->flags & OBJECT_REFERENCED)) {
+        std::replace(Collector.workList.begin() + Collector.nextItem, Collector.workList.end(), object,
+                     static_cast<WZObjectBase*>(nullptr));
+        std::erase(Collector.roots, object);
+    }
+    if (object->flags & OBJECT_ROOTED) {
+        if (ObjectContainer) ObjectContainer->members.Remove(object);
+        object->flags &= ~OBJECT_ROOTED;
+    }
+    if (object->tableSlot >= 0) Collector.table.Remove(std::exchange(object->tableSlot, -1));
+}
+
+void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
+    if (!container || !value) return;
+    if (!(value->flags & OBJECT_REFERENCED)) value->flags |= OBJECT_REFERENCED; // most have it
+    GCObjectTable& table = Collector.table;
+    const int valueGeneration = table.GenerationOf(value->tableSlot);
+    const int containerGeneration = table.GenerationOf(container->tableSlot);
+    const bool isYounger = valueGeneration < containerGeneration;
+    if (Collector.running && value->markEpoch != Collector.epoch && Collector.InRange(value)) {
+        // The cycle won't look at this container any more, or never would have.
+        const bool containerDone = container->markEpoch == Collector.epoch || !Collector.InRange(container);
+        if (containerDone || isYounger) GC_QueueMark(value);
+    }
+    if (!isYounger) return;
+    table.Remember(valueGeneration, value->tableSlot);
+    for (int between = valueGeneration + 1; between < containerGeneration; ++between)
+        table.Remember(between, container->tableSlot);
+}
+
+// --- the owner of copied values ---
+
+WZObjectBase* collector_detail::Owner = nullptr;
+
+void GC_PushOwner(WZObjectBase* owner) {
+    Collector.pushedOver.push_back(std::exchange(collector_detail::Owner, owner));
+}
+
+void GC_PopOwner(int count) {
+    for (; count > 0 && !Collector.pushedOver.empty(); --count) {
+        collector_detail::Owner = Collector.pushedOver.back();
+        Collector.pushedOver.pop_back();
+    }
+}

@@ -1,0 +1,332 @@
+// Two sets of rules: the typed ones, which follow the types that the instruction declares and the kinds that
+// its variables hold, and those of script objects, which the instruction's mode asks for.
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "script/errors.h"
+#include "value/conversions.h"
+#include "value/objects/properties.h"
+#include "value/scoped_value.h"
+#include "value/text/text_parsing.h"
+#include "vm/instructions.h"
+#include "vm/operators/operators.h"
+
+namespace {
+
+// The one NaN that script arithmetic makes by itself; game code that looks at its bits knows it.
+double ScriptNaN() { return std::bit_cast<double>(0x7FFFFFFFFFFFFFFF); }
+
+// --- script-object rules ----------------------------------------------------------------------------------
+
+struct ScriptWords {
+    const char* before; // the left operand has no value
+    const char* after;
+    const char* leftConversion; // the left operand is no number
+    const char* rightConversion;
+};
+
+constexpr ScriptWords ADD_WORDS = {"could not find variable before '+' operator",
+                                   "could not find variable after '+' operator",
+                                   "Could not convert left-hand-side of add operator to a number",
+                                   "Could not convert right-hand-side of add operator to a number"};
+constexpr ScriptWords PLUS_WORDS = {"could not find variable before '+'", "could not find variable after '+'",
+                                    "Could not convert left-hand-side of add operator to a number # 2",
+                                    "Could not convert right-hand-side of add operator to a number # 2"};
+constexpr ScriptWords SUB_WORDS = {"could not find variable before '-'", "could not find variable after '-'",
+                                   "Could not convert left-hand-side of subtraction operator to a number",
+                                   "Could not convert right-hand-side of subtraction operator to a number"};
+constexpr ScriptWords MUL_WORDS = {"could not find lhs variable on multiply",
+                                   "could not find lhs variable on multiply",
+                                   "Could not convert left-hand-side of '*' operator to a number",
+                                   "Could not convert right-hand-side of '*' operator to a number"};
+constexpr ScriptWords DIV_WORDS = {"could not find lhs variable on div", "could not find lhs variable on div",
+                                   "Could not convert left-hand-side of '*' operator to a number",
+                                   "Could not convert right-hand-side of '*' operator to a number"};
+constexpr ScriptWords MOD_WORDS = {"could not find lhs variable on mod", "could not find lhs variable on mod",
+                                   "Could not convert left-hand-side of '%' operator to a number",
+                                   "Could not convert right-hand-side of '%' operator to a number"};
+
+// False when an exception is unwinding.
+bool ToNumber(const RValue& value, const char* fault, double& number) {
+    ScopedValue converted;
+    const int answer = JS_ToNumber(converted, value);
+    if (answer == JS_FAILED) Error_Raise("%s", fault);
+    number = VM_ItemReal(converted);
+    return answer != JS_UNWINDING;
+}
+
+bool ToPrimitive(const RValue& value, const char* fault, ScopedValue& primitive) {
+    const int answer = F_JS_ToPrimitive(primitive, value, VALUE_REAL);
+    if (answer == JS_FAILED) Error_Raise("%s", fault);
+    return answer != JS_UNWINDING;
+}
+
+bool Concatenate(const RValue& left, const RValue& right, RValue& result) {
+    ScopedValue leftText, rightText;
+    if (JS_ToString(leftText, left) == JS_UNWINDING || JS_ToString(rightText, right) == JS_UNWINDING)
+        return false;
+    result = RValue::String(RefString_Concat(leftText.string, rightText.string));
+    return true;
+}
+
+bool ScriptAdd(const RValue& left, const RValue& right, RValue& result) {
+    ScopedValue leftPrimitive, rightPrimitive;
+    if (!ToPrimitive(left, "Could not convert left-hand-side of add operator to a primitive",
+                     leftPrimitive) ||
+        !ToPrimitive(right, "Could not convert right-hand-side of add operator to a primitive",
+                     rightPrimitive))
+        return false;
+    if (RValue_GetKind(leftPrimitive) == VALUE_STRING || RValue_GetKind(rightPrimitive) == VALUE_STRING)
+        return Concatenate(leftPrimitive, rightPrimitive, result);
+
+    double leftNumber, rightNumber;
+    if (!ToNumber(leftPrimitive, ADD_WORDS.leftConversion, leftNumber) ||
+        !ToNumber(rightPrimitive, ADD_WORDS.rightConversion, rightNumber))
+        return false;
+    result = RValue::Real(leftNumber + rightNumber);
+    return true;
+}
+
+double ScriptRemainder(double left, double right) {
+    if (std::isnan(left) || std::isnan(right) || std::isinf(left) || right == 0) return ScriptNaN();
+    if (std::isinf(right) || left == 0) return left;
+    return std::fmod(left, right);
+}
+
+bool ScriptArithmetic(int opcode, const ScriptWords& words, const RValue& left, const RValue& right,
+                      RValue& result) {
+    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET) {
+        Exception_ThrowReferenceError(left.kind == VALUE_UNSET ? words.before : words.after);
+        if (ExceptionInFlight.unwinding) return false;
+    }
+    if (&words == &ADD_WORDS) return ScriptAdd(left, right, result);
+
+    double leftNumber, rightNumber;
+    if (!ToNumber(left, words.leftConversion, leftNumber) ||
+        !ToNumber(right, words.rightConversion, rightNumber))
+        return false;
+    double number = 0;
+    if (opcode == VMOP_ADD) number = leftNumber + rightNumber;
+    if (opcode == VMOP_SUB) number = leftNumber - rightNumber;
+    if (opcode == VMOP_MUL) number = leftNumber * rightNumber;
+    if (opcode == VMOP_DIV) number = leftNumber / rightNumber;
+    if (opcode == VMOP_MOD) number = ScriptRemainder(leftNumber, rightNumber);
+    result = RValue::Real(number);
+    return true;
+}
+
+// Null when the mode asks for the typed rules.
+const ScriptWords* WordsOfMode(int opcode, int mode) {
+    if (opcode == VMOP_ADD && mode == 2) return &PLUS_WORDS;
+    if (mode != 1) return nullptr;
+    switch (opcode) {
+    case VMOP_ADD:
+        return &ADD_WORDS;
+    case VMOP_SUB:
+        return &SUB_WORDS;
+    case VMOP_MUL:
+        return &MUL_WORDS;
+    case VMOP_DIV:
+        return &DIV_WORDS;
+    case VMOP_MOD:
+        return &MOD_WORDS;
+    default:
+        return nullptr;
+    }
+}
+
+// --- typed rules ------------------------------------------------------------------------------------------
+
+bool IsNumberOrVariable(int type) {
+    return type == VMTYPE_DOUBLE || type == VMTYPE_INT32 || type == VMTYPE_INT64 || type == VMTYPE_VARIABLE;
+}
+
+// Whether the compiler may ask the operator for this pair of declared types.
+bool AcceptsTypes(int opcode, int left, int right) {
+    if (IsNumberOrVariable(left) && IsNumberOrVariable(right)) return true;
+    if (opcode == VMOP_ADD && right == VMTYPE_STRING)
+        return IsNumberOrVariable(left) || left == VMTYPE_STRING;
+    const bool variableAndString = (left == VMTYPE_VARIABLE && right == VMTYPE_STRING) ||
+                                   (left == VMTYPE_STRING && right == VMTYPE_VARIABLE);
+    return variableAndString && (opcode == VMOP_ADD || opcode == VMOP_SUB || opcode == VMOP_MUL);
+}
+
+const VMOperatorStyle& StyleOf(int opcode) {
+    static constexpr std::array<VMOperatorStyle, 6> STYLES = {{
+        {.name = "DoMul", .parsesStrings = false, .bareFaults = true},
+        {.name = "DoDiv", .parsesStrings = true, .rightString = ":1: "},
+        {.name = "DoRem", .parsesStrings = true, .rightString = ":1: "},
+        {.name = "DoMod", .parsesStrings = true},
+        {.name = "DoAdd", .parsesStrings = false},
+        {.name = "DoSub", .parsesStrings = true},
+    }};
+    return STYLES[opcode - VMOP_MUL];
+}
+
+[[noreturn]] void ReportPair(int opcode) {
+    if (opcode == VMOP_SUB) VM_Error("DoSub:: Execution Error");
+    VM_Error("%s :: Execution Error", StyleOf(opcode).name);
+}
+
+[[noreturn]] void ReportZero(int opcode) { VM_Error("%s :: Divide by zero", StyleOf(opcode).name); }
+
+// Whole numbers stay whole: 32 bits when both have 32, else 64. Both wrap around.
+RValue WholeResult(const VMOperand& left, const VMOperand& right, int64_t number) {
+    if (left.type == VMOperand::INT32 && right.type == VMOperand::INT32)
+        return RValue::Int32(static_cast<int32_t>(number));
+    return RValue::Int64(number);
+}
+
+RValue AddText(const VMOperand& left, const VMOperand& right) {
+    if (left.type == VMOperand::REAL) {
+        double number;
+        if (!Str_TryParseReal(right.Text(), number))
+            Error_Raise("unable to convert string \"%s\" to float", right.Text());
+        // The fraction is lost before the addition; games rely on it.
+        return RValue::Real(left.real + Real_ToInt32(number));
+    }
+    int64_t number;
+    if (!Str_TryParseInt64(right.Text(), number))
+        Error_Raise("unable to convert string \"%s\" to int64", right.Text());
+    const int64_t sum =
+        static_cast<int64_t>(static_cast<uint64_t>(left.whole) + static_cast<uint64_t>(number));
+    return left.type == VMOperand::INT32 ? RValue::Int32(static_cast<int32_t>(sum)) : RValue::Int64(sum);
+}
+
+RValue RepeatText(const VMOperand& count, const VMOperand& text) {
+    const int copies =
+        count.type == VMOperand::REAL ? Real_ToInt32(count.real) : static_cast<int>(count.whole);
+    const int length = text.string && text.string->Text() ? text.string->Length() : 0;
+    if (copies <= 0 || length == 0) return RValue::String("");
+    if (int64_t{copies} * length > std::numeric_limits<int32_t>::max() / 2) {
+        Error_Raise("a text of %d bytes cannot be repeated %d times", length, copies);
+        return RValue::String("");
+    }
+    char* buffer;
+    RefString* repeated = RefString_CreateEmpty(copies * length, buffer);
+    for (int copy = 0; copy < copies; ++copy)
+        memcpy(buffer + int64_t{copy} * length, text.Text(), length);
+    return RValue::String(repeated);
+}
+
+RValue TypedReals(int opcode, double left, double right) {
+    switch (opcode) {
+    case VMOP_ADD:
+        return RValue::Real(left + right);
+    case VMOP_SUB:
+        return RValue::Real(left - right);
+    case VMOP_MUL:
+        return RValue::Real(left * right);
+    default:
+        return RValue::Real(left / right);
+    }
+}
+
+RValue TypedWholes(int opcode, const VMOperand& left, const VMOperand& right) {
+    const uint64_t a = left.whole, b = right.whole;
+    switch (opcode) {
+    case VMOP_ADD:
+        return WholeResult(left, right, static_cast<int64_t>(a + b));
+    case VMOP_SUB:
+        return WholeResult(left, right, static_cast<int64_t>(a - b));
+    case VMOP_MUL:
+        return WholeResult(left, right, static_cast<int64_t>(a * b));
+    default:
+        if (right.whole == 0) ReportZero(opcode);
+        return WholeResult(left, right, VM_Quotient(left.whole, right.whole));
+    }
+}
+
+// "rem" answers the whole quotient, whatever its name says.
+RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
+    if (left.IsWhole() && right.IsWhole()) return TypedWholes(VMOP_REM, left, right);
+    if (right.AsInt64() == 0) ReportZero(VMOP_REM);
+    if (left.type == VMOperand::INT32)
+        return RValue::Real(static_cast<int32_t>(VM_Quotient(left.whole, Real_ToInt32(right.real))));
+    const int64_t quotient = VM_Quotient(left.AsInt64(), right.AsInt64());
+    return right.type == VMOperand::INT64 ? RValue::Int64(quotient)
+                                          : RValue::Real(static_cast<double>(quotient));
+}
+
+RValue TypedRemainder(const VMOperand& left, const VMOperand& right) {
+    if (left.IsWhole() && right.IsWhole()) {
+        if (right.whole == 0) ReportZero(VMOP_MOD);
+        return WholeResult(left, right, VM_Remainder(left.whole, right.whole));
+    }
+    if (right.IsWhole() ? right.whole == 0 : std::fabs(right.real) < 1e-10) ReportZero(VMOP_MOD);
+    return RValue::Real(std::fmod(left.AsReal(), right.AsReal()));
+}
+
+RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RValue& right) {
+    const int opcode = instruction.Opcode();
+    const VMOperatorStyle& style = StyleOf(opcode);
+    const VMOperand r = VM_ResolveOperand(style, instruction.FirstType(), right, true);
+    const VMOperand l = VM_ResolveOperand(style, instruction.SecondType(), left, false);
+    if (!AcceptsTypes(opcode, instruction.SecondType(), instruction.FirstType())) ReportPair(opcode);
+
+    const bool leftIsNumber = l.type == VMOperand::REAL || l.IsWhole();
+    if (r.type == VMOperand::STRING) {
+        if (opcode == VMOP_ADD && l.type == VMOperand::STRING)
+            return RValue::String(RefString_Concat(l.string, r.string));
+        if (opcode == VMOP_ADD && leftIsNumber) return AddText(l, r);
+        if (opcode == VMOP_MUL && leftIsNumber && l.type != VMOperand::INT64) return RepeatText(l, r);
+    }
+    if (!leftIsNumber || (r.type != VMOperand::REAL && !r.IsWhole())) ReportPair(opcode);
+
+    if (opcode == VMOP_REM) return WholeQuotient(l, r);
+    if (opcode == VMOP_MOD) return TypedRemainder(l, r);
+    if (l.IsWhole() && r.IsWhole()) return TypedWholes(opcode, l, r);
+    return TypedReals(opcode, l.AsReal(), r.AsReal());
+}
+
+} // namespace
+
+bool VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+    const VMInstruction instruction{word};
+    if (const ScriptWords* words = WordsOfMode(instruction.Opcode(), instruction.Mode()))
+        return ScriptArithmetic(instruction.Opcode(), *words,
+                                VM_ScriptOperand(instruction.SecondType(), left),
+                                VM_ScriptOperand(instruction.FirstType(), right), result);
+    result = TypedArithmetic(instruction, left, right);
+    return true;
+}
+
+namespace {
+
+bool ScriptSign(bool negates, const RValue& operand, RValue& result) {
+    if (operand.kind == VALUE_UNSET) {
+        Exception_ThrowReferenceError(negates ? "could not find lhs variable in unary-"
+                                              : "could not find lhs variable in unary - #2");
+        if (ExceptionInFlight.unwinding) return false;
+    }
+    double number;
+    if (!ToNumber(operand, "Unary - could not convert expr to a number", number)) return false;
+    if (negates) number = std::isnan(number) ? ScriptNaN() : -number;
+    result = RValue::Real(number);
+    return true;
+}
+
+} // namespace
+
+bool VM_Negate(uint32_t word, const RValue& operand, RValue& result) {
+    const VMInstruction instruction{word};
+    const int type = instruction.FirstType(), mode = instruction.Mode();
+    if (mode == 1 || mode == 2) return ScriptSign(mode == 1, VM_ScriptOperand(type, operand), result);
+
+    if (type == VMTYPE_FLOAT) {
+        result = RValue::Real(-VM_ItemReal(operand));
+    } else if (type == VMTYPE_BOOL || (type == VMTYPE_VARIABLE && RValue_GetKind(operand) == VALUE_BOOL)) {
+        result = RValue::Bool(true); // stays a bool, even though it holds -1 now
+        result.real = -VM_ItemReal(operand);
+    } else {
+        static constexpr VMOperatorStyle STYLE = {.name = "DoNeg", .parsesStrings = true};
+        const VMOperand number = VM_ResolveOperand(STYLE, type, operand, true);
+        const int64_t negated = static_cast<int64_t>(0 - static_cast<uint64_t>(number.whole));
+        if (number.type == VMOperand::REAL) result = RValue::Real(-number.real);
+        if (number.type == VMOperand::INT32) result = RValue::Int32(static_cast<int32_t>(negated));
+        if (number.type == VMOperand::INT64) result = RValue::Int64(negated);
+    }
+    return true;
+}

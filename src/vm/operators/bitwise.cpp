@@ -1,0 +1,266 @@
+#include <cmath>
+
+#include "script/errors.h"
+#include "value/conversions.h"
+#include "value/objects/properties.h"
+#include "value/scoped_value.h"
+#include "vm/instructions.h"
+#include "vm/operators/operators.h"
+
+namespace {
+
+// What the operators say. The texts are those that games have always seen, the wrong names in some of them
+// included.
+struct BitwiseWords {
+    VMOperatorStyle style;
+    const char* before; // the left operand has no value
+    const char* after;
+    const char* conversion; // who complains of an operand that is no number
+};
+
+constexpr BitwiseWords AND = {{.name = "DoAnd", .parsesStrings = true},
+                              "could not find variable before '&'",
+                              "could not find variable after '&'",
+                              "DoAdd"};
+constexpr BitwiseWords OR = {{.name = "DoOr", .parsesStrings = true},
+                             "could not find variable before '|'",
+                             "could not find variable after '|'",
+                             "DoOr"};
+constexpr BitwiseWords XOR = {{.name = "DoXor", .parsesStrings = true},
+                              "could not find variable before '^'",
+                              "could not find variable after '^'",
+                              "DoXor"};
+constexpr BitwiseWords SHL = {{.name = "DoShl", .parsesStrings = true, .rightFault = ":: "},
+                              "could not find variable before '<<'",
+                              "could not find variable after '<<'",
+                              "DoOr"};
+constexpr BitwiseWords SHR = {{.name = "DoShr", .parsesStrings = true},
+                              "could not find variable before '>>'",
+                              "could not find variable after '>>'",
+                              "DoOr"};
+
+const BitwiseWords& WordsOf(int opcode) {
+    switch (opcode) {
+    case VMOP_AND:
+        return AND;
+    case VMOP_OR:
+        return OR;
+    case VMOP_XOR:
+        return XOR;
+    case VMOP_SHL:
+        return SHL;
+    default:
+        return SHR;
+    }
+}
+
+// On shr: vacated bits are zeros instead of copies of the sign.
+bool FillsWithZeros(uint32_t word) { return word & 0x8000; }
+
+// --- script-object rules ----------------------------------------------------------------------------------
+
+using IntegerConversion = int (*)(RValue& out, const RValue& value);
+
+// False when an exception is unwinding.
+bool ToBits(const RValue& value, IntegerConversion convert, const char* who, const char* side,
+            const char* mark, uint32_t& bits) {
+    ScopedValue number;
+    const int answer = convert(number, value);
+    if (answer == JS_FAILED) Error_Raise("%s - could not convert %s expr to a number%s", who, side, mark);
+    bits = static_cast<uint32_t>(VM_ItemInt64(number));
+    return answer != JS_UNWINDING;
+}
+
+double ScriptBits(uint32_t word, uint32_t left, uint32_t right) {
+    const int count = right & 31;
+    switch (VMInstruction{word}.Opcode()) {
+    case VMOP_AND:
+        return static_cast<int32_t>(left & right);
+    case VMOP_OR:
+        return static_cast<int32_t>(left | right);
+    case VMOP_XOR:
+        return static_cast<int32_t>(left ^ right);
+    case VMOP_SHL:
+        return static_cast<int32_t>(left << count);
+    default:
+        return FillsWithZeros(word) ? static_cast<double>(left >> count)
+                                    : static_cast<double>(static_cast<int32_t>(left) >> count);
+    }
+}
+
+bool ScriptBitwise(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+    const int opcode = VMInstruction{word}.Opcode();
+    const BitwiseWords& words = WordsOf(opcode);
+    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET) {
+        Exception_ThrowReferenceError(left.kind == VALUE_UNSET ? words.before : words.after);
+        if (ExceptionInFlight.unwinding) return false;
+    }
+    const bool isShr = opcode == VMOP_SHR;
+    const IntegerConversion convertLeft = isShr && FillsWithZeros(word) ? JS_ToUint32 : JS_ToInt32;
+    const IntegerConversion convertRight = isShr ? JS_ToUint32 : JS_ToInt32;
+    const char* mark = !isShr ? "" : FillsWithZeros(word) ? " #1" : " #2";
+    uint32_t leftBits, rightBits;
+    if (!ToBits(left, convertLeft, words.conversion, "lhs", mark, leftBits) ||
+        !ToBits(right, convertRight, words.conversion, "rhs", mark, rightBits))
+        return false;
+    result = RValue::Real(ScriptBits(word, leftBits, rightBits));
+    return true;
+}
+
+// --- typed rules ------------------------------------------------------------------------------------------
+
+bool IsNumber(int type) { return type == VMTYPE_DOUBLE || type == VMTYPE_INT32 || type == VMTYPE_INT64; }
+
+bool AcceptsTypes(int opcode, int left, int right) {
+    if (IsNumber(left) && IsNumber(right)) return true;
+    if (left == VMTYPE_BOOL && right == VMTYPE_BOOL) return true;
+    const bool isShift = opcode == VMOP_SHL || opcode == VMOP_SHR;
+    const auto meetsVariable = [&](int type) {
+        if (type == VMTYPE_INT64) return !isShift;
+        if (type == VMTYPE_BOOL) return opcode == VMOP_AND || opcode == VMOP_OR;
+        return IsNumber(type) || type == VMTYPE_VARIABLE;
+    };
+    return (left == VMTYPE_VARIABLE && meetsVariable(right)) ||
+           (right == VMTYPE_VARIABLE && meetsVariable(left));
+}
+
+// Vacated bits are filled in the width of `Number`, whose sign tells how.
+template<typename Number> Number Shifted(int opcode, Number value, int64_t count) {
+    const int bits = count & (sizeof(Number) * 8 - 1);
+    return opcode == VMOP_SHL ? static_cast<Number>(static_cast<uint64_t>(value) << bits)
+                              : static_cast<Number>(value >> bits);
+}
+
+int64_t Combined(int opcode, int64_t left, int64_t right) {
+    if (opcode == VMOP_AND) return left & right;
+    return opcode == VMOP_OR ? left | right : left ^ right;
+}
+
+RValue CombinedBools(int opcode, bool left, bool right) {
+    if (opcode == VMOP_AND) return RValue::Bool(left && right);
+    return RValue::Bool(opcode == VMOP_OR ? left || right : left != right);
+}
+
+RValue ShiftedOperands(uint32_t word, const VMOperand& value, const VMOperand& count) {
+    const int opcode = VMInstruction{word}.Opcode();
+    const bool zeros = opcode == VMOP_SHR && FillsWithZeros(word);
+    const int64_t bits = count.AsInt64();
+    if (value.type == VMOperand::INT32 && count.type != VMOperand::INT64) {
+        const auto narrow = static_cast<int32_t>(value.whole);
+        const int64_t shifted =
+            zeros ? Shifted(opcode, static_cast<uint32_t>(narrow), bits) : Shifted(opcode, narrow, bits);
+        return count.type == VMOperand::INT32 ? RValue::Int32(static_cast<int32_t>(shifted))
+                                              : RValue::Real(static_cast<double>(shifted));
+    }
+    const int64_t wide = value.AsInt64();
+    if (value.IsWhole() && count.IsWhole())
+        return RValue::Int64(zeros ? Shifted(opcode, static_cast<uint64_t>(wide), bits)
+                                   : Shifted(opcode, wide, bits));
+    return RValue::Real(zeros ? static_cast<double>(Shifted(opcode, static_cast<uint64_t>(wide), bits))
+                              : static_cast<double>(Shifted(opcode, wide, bits)));
+}
+
+RValue TypedBitwise(uint32_t word, const RValue& left, const RValue& right) {
+    const VMInstruction instruction{word};
+    const int opcode = instruction.Opcode();
+    const VMOperatorStyle& style = WordsOf(opcode).style;
+    const VMOperand r = VM_ResolveOperand(style, instruction.FirstType(), right, true);
+    const VMOperand l = VM_ResolveOperand(style, instruction.SecondType(), left, false);
+    const bool isShift = opcode == VMOP_SHL || opcode == VMOP_SHR;
+    const bool bools = l.type == VMOperand::BOOL && r.type == VMOperand::BOOL;
+    const bool realAndBool = (l.type == VMOperand::BOOL && r.type == VMOperand::REAL) ||
+                             (l.type == VMOperand::REAL && r.type == VMOperand::BOOL);
+    const bool numbers =
+        (l.type == VMOperand::REAL || l.IsWhole()) && (r.type == VMOperand::REAL || r.IsWhole());
+    const bool computes = numbers || (!isShift && (bools || realAndBool));
+    if (!AcceptsTypes(opcode, instruction.SecondType(), instruction.FirstType()) || !computes)
+        VM_Error("%s :: Execution Error", style.name);
+
+    if (isShift) return ShiftedOperands(word, l, r);
+    if (bools) return CombinedBools(opcode, l.whole != 0, r.whole != 0);
+    const int64_t leftBits = l.type == VMOperand::BOOL ? l.whole != 0 : l.AsInt64();
+    const int64_t rightBits = r.type == VMOperand::BOOL ? r.whole != 0 : r.AsInt64();
+    const int64_t number = Combined(opcode, leftBits, rightBits);
+    if (!l.IsWhole() || !r.IsWhole()) return RValue::Real(static_cast<double>(number));
+    if (l.type == VMOperand::INT32 && r.type == VMOperand::INT32)
+        return RValue::Int32(static_cast<int32_t>(number));
+    return RValue::Int64(number);
+}
+
+} // namespace
+
+bool VM_Bitwise(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+    const VMInstruction instruction{word};
+    // The bit that chooses the kind of shift to the right lies outside of the mode.
+    if (instruction.Mode() != 0)
+        return ScriptBitwise(word, VM_ScriptOperand(instruction.SecondType(), left),
+                             VM_ScriptOperand(instruction.FirstType(), right), result);
+    result = TypedBitwise(word, left, right);
+    return true;
+}
+
+namespace {
+
+bool ScriptNot(bool logical, const RValue& operand, RValue& result) {
+    if (operand.kind == VALUE_UNSET) {
+        Exception_ThrowReferenceError(logical ? "could not find lhs variable in logical not"
+                                              : "could not find lhs variable in binary not");
+        if (ExceptionInFlight.unwinding) return false;
+    }
+    if (logical) {
+        result = RValue::Bool(!JS_ToBoolean(operand));
+        return true;
+    }
+    ScopedValue number;
+    const int answer = JS_ToInt32(number, operand);
+    if (answer == JS_FAILED) Error_Raise("Unary ~ could not convert expr to a number");
+    result = RValue::Real(~VM_ItemInt32(number));
+    return answer != JS_UNWINDING;
+}
+
+RValue TypedNotVariable(const RValue& operand) {
+    static constexpr VMOperatorStyle STYLE = {.name = "DoNot", .parsesStrings = true};
+    const uint32_t kind = RValue_GetKind(operand);
+    if (kind == VALUE_ARRAY) VM_Error("DoNot :: illegal array use");
+    RValue result = operand;
+    if (kind == VALUE_REAL || kind == VALUE_BOOL) {
+        result.real = static_cast<double>(~Real_ToInt64(operand.real)); // a bool stays a bool: not true is -2
+    } else if (kind == VALUE_INT32) {
+        result.int32 = ~operand.int32;
+    } else if (kind == VALUE_INT64) {
+        result.int64 = ~operand.int64;
+    } else if (kind == VALUE_STRING) {
+        const VMOperand number = VM_ResolveOperand(STYLE, VMTYPE_STRING, operand, true);
+        result = RValue::Real(static_cast<double>(~number.AsInt64()));
+    } else {
+        VM_Error("DoNot :: Malformed variable");
+    }
+    return result;
+}
+
+RValue TypedNot(int type, const RValue& operand) {
+    switch (type) {
+    case VMTYPE_DOUBLE:
+        return RValue::Real(static_cast<double>(~Real_ToInt64(VM_ItemReal(operand))));
+    case VMTYPE_FLOAT:
+        return RValue::Real(static_cast<float>(~Real_ToInt32(VM_ItemReal(operand))));
+    case VMTYPE_INT32:
+        return RValue::Int32(~VM_ItemInt32(operand));
+    case VMTYPE_INT64:
+        return RValue::Int64(~VM_ItemInt64(operand));
+    case VMTYPE_BOOL:
+        return RValue::Bool(VM_ItemInt32(operand) == 0);
+    default:
+        return TypedNotVariable(operand);
+    }
+}
+
+} // namespace
+
+bool VM_Not(uint32_t word, const RValue& operand, RValue& result) {
+    const VMInstruction instruction{word};
+    const int type = instruction.FirstType(), mode = instruction.Mode();
+    if (mode == 1 || mode == 2) return ScriptNot(mode == 1, VM_ScriptOperand(type, operand), result);
+    result = TypedNot(type, operand);
+    return true;
+}

@@ -1,0 +1,182 @@
+// Calls, returns, try blocks and with-blocks.
+#include "script/builtin_functions.h"
+#include "vm/frame.h"
+#include "vm/operators/operators.h"
+#include "vm/steps/step_handlers.h"
+#include "vm/translator/translator.h"
+
+// --- calls ------------------------------------------------------------------------------------------------
+
+void VMTranslator::TranslateCall() {
+    const VMInstruction instruction = code.At(position);
+    const int count = instruction.word & 0xFFFF;
+    if (instruction.FirstType() == VMTYPE_INT32)
+        return CallFunction(static_cast<int>(code.Operand(position)), count);
+    SettleForEffects();
+    EmitGeneral(VM_UnhandledStep);
+    next = -1;
+}
+
+void VMTranslator::CallFunction(int id, int count) {
+    SettleForEffects();
+    if (id == VM_SCRIPT_ON_STACK) {
+        VMItem script = Pop(VMTYPE_VARIABLE);
+        int flags = 0;
+        const int b = Operand(script, VMSTEP_FREES_B, flags);
+        PopArguments(count - 1);
+        takenHomes.clear(); // from here on they belong to the call
+        PushResult(EmitGeneral(VM_CallComputedStep, 0, b, 0, flags), 16);
+        return;
+    }
+    if (id >= FIRST_SCRIPT_ID && id < FIRST_EXTENSION_ID) {
+        PopArguments(count);
+        function.sites.push_back(std::make_unique<VMCallSite>(VMCallSite{.script = id - FIRST_SCRIPT_ID}));
+        const int step = Emit(VMStepKind::CALL_SCRIPT);
+        StepAt(step).site = function.sites.back().get();
+        StepAt(step).extra = count;
+        PushResult(step, 16);
+        return;
+    }
+    VMItem catches, finallies;
+    const bool opensTry = IsTryHook(id) && count == 2 && stack.size() >= 2;
+    if (opensTry) {
+        catches = stack.back();
+        finallies = stack[stack.size() - 2];
+    }
+    PopArguments(count);
+    if (opensTry) MaterialiseAll(); // the handlers find them there
+    const int step =
+        id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep) : Emit(VMStepKind::CALL_BUILTIN);
+    StepAt(step).extra = id;
+    if (opensTry) {
+        NoteHandler(step, catches, true);
+        NoteHandler(step, finallies, false);
+    }
+    PushResult(step, 16);
+}
+
+void VMTranslator::TranslateCallValue() {
+    const VMInstruction instruction = code.At(position);
+    SettleForEffects();
+    if (instruction.FirstType() != VMTYPE_VARIABLE) {
+        EmitGeneral(VM_UnhandledStep);
+        next = -1;
+        return;
+    }
+    // The callee and its self stand in front of the arguments, in one row with them.
+    const int count = instruction.word & 0xFFFF;
+    PopArguments(count + 2);
+    const int callee = TemporarySlot(Depth() + count + 1);
+    PushResult(EmitGeneral(VM_CallValueStep, 0, callee), 16);
+}
+
+// --- try blocks -------------------------------------------------------------------------------------------
+
+bool VMTranslator::IsTryHook(int functionId) const {
+    static constexpr std::string_view NAME = "@@try_hook@@";
+    return functionId >= 0 && functionId < static_cast<int>(BuiltinFunctions.size()) &&
+           NAME == BuiltinFunctions[functionId].name;
+}
+
+// A catch block finds the exception on top of what lay on the stack when the try block was opened.
+void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool takesException) {
+    if (positionItem.place != VMItem::CONSTANT) Fail("a try block whose handlers are not known beforehand");
+    const int handler = VM_ItemInt32(positionItem.constant);
+    if (handler == -1) return;
+    if (!code.IsInstruction(handler)) Fail("a try block with a handler where no instruction begins");
+    Block block{handler, CurrentShape()};
+    if (takesException) block.second.push_back(16);
+    handlers.push_back({static_cast<int>(function.handlers.size()), block});
+    function.handlers.push_back({step, handler, -1});
+    if (!blocks.count(block)) waiting.push_back(block);
+    deepest = std::max(deepest, Depth() + 1);
+}
+
+// --- returns ----------------------------------------------------------------------------------------------
+
+void VMTranslator::TranslateReturn() {
+    SettleForEffects();
+    const int type = code.At(position).word >> 16 & 0xFF;
+    next = -1;
+    if (type == VMTYPE_SHORT || VM_ItemWidth(type) == 0) {
+        VMItem undefined;
+        undefined.place = VMItem::CONSTANT;
+        undefined.home = Depth();
+        return EmitReturn(undefined, 0);
+    }
+    VMItem value = Pop(type);
+    if (type != VMTYPE_VARIABLE) value = Converted(value, type, VMTYPE_VARIABLE);
+    EmitReturn(value, 0);
+}
+
+void VMTranslator::TranslateExit() {
+    SettleForEffects();
+    next = -1;
+    VMItem undefined;
+    undefined.place = VMItem::CONSTANT;
+    undefined.home = Depth();
+    EmitReturn(undefined, VMSTEP_KEEPS_RESULT);
+}
+
+// The code ends without a return: its caller gets a 0, and the engine whatever is left on the stack.
+void VMTranslator::TranslateEnd() {
+    SettleForEffects();
+    if (!stack.empty() && stack.back().width != WITH_RECORD_WIDTH && !stack.back().isReference) {
+        int flags = 0;
+        const int b = Operand(stack.back(), 0, flags);
+        EmitGeneral(VM_KeepResultStep, 0, b);
+    }
+    VMItem zero;
+    zero.place = VMItem::CONSTANT;
+    zero.constant = RValue::Real(0);
+    zero.home = Depth();
+    EmitReturn(zero, VMSTEP_KEEPS_RESULT);
+}
+
+void VMTranslator::EmitReturn(VMItem& value, int flags) {
+    // An argument belongs to the caller, who may look at it again.
+    if (value.place == VMItem::VARIABLE && value.slot > 0) Materialise(value);
+    while (!stack.empty()) {
+        VMItem abandoned = PopItem();
+        if (abandoned.width == WITH_RECORD_WIDTH) abandoned.home += WITH_RECORD_SLOTS - 1;
+        Discard(abandoned);
+    }
+    int unused = 0;
+    const int b = Operand(value, 0, unused);
+    takenHomes.clear();
+    Emit(VMStepKind::RETURN, 0, b, 0, flags);
+}
+
+// --- with-blocks ------------------------------------------------------------------------------------------
+
+void VMTranslator::TranslatePushEnv() {
+    const VMInstruction instruction = code.At(position);
+    SettleForEffects();
+    const bool isStruct = instruction.word & 0x800000;
+    VMItem target = Pop(isStruct ? VMTYPE_VARIABLE : VMTYPE_INT32);
+    bool isValue = isStruct;
+    if (!isStruct && target.place == VMItem::CONSTANT && VM_ItemInt32(target.constant) == VMKIND_VALUE) {
+        target = Pop(VMTYPE_VARIABLE);
+        isValue = true;
+    }
+    MaterialiseAll();
+    int flags = isValue ? VMSTEP_KIND_IN_C : 0;
+    const int b = Operand(target, VMSTEP_FREES_B, flags);
+    const int step = EmitGeneral(VM_PushEnvStep, 0, b, 0, flags);
+    PushResult(step, WITH_RECORD_WIDTH);
+    JumpTo(StepAt(step), position + instruction.BranchBytes());
+}
+
+void VMTranslator::TranslatePopEnv() {
+    const VMInstruction instruction = code.At(position);
+    if (stack.empty() || stack.back().width != WITH_RECORD_WIDTH)
+        Fail("the end of a with-block that was not begun");
+    MaterialiseAll();
+    const int record = TemporarySlot(stack.back().home);
+    if ((instruction.word >> 16 & 0xFF) == 0xF0) {
+        EmitGeneral(VM_LeaveEnvStep, record);
+    } else {
+        JumpTo(StepAt(EmitGeneral(VM_PopEnvStep, record)), position + instruction.BranchBytes());
+    }
+    stack.pop_back();
+}

@@ -1,0 +1,193 @@
+#include "vm/translator/translator.h"
+
+#include "vm/frame.h"
+#include "vm/steps/step_handlers.h"
+
+namespace {
+
+// Code that leaves more on the stack with every turn of a loop would be translated for ever.
+constexpr int MOST_SHAPES = 8;
+
+struct LocalsObjectNeeded {};
+
+} // namespace
+
+void VM_Translate(VMFunction& function) {
+    try {
+        VMTranslator(function).Run();
+    } catch (LocalsObjectNeeded) {
+        function.Clear();
+        function.localsInObject = true;
+        VMTranslator(function).Run();
+    }
+}
+
+void VMTranslator::NeedLocalsObject() const {
+    if (!function.localsInObject) throw LocalsObjectNeeded{};
+}
+
+VMTranslator::VMTranslator(VMFunction& function) : code(*function.code), function(function) {}
+
+void VMTranslator::Fail(const char* what) const { throw VMDamage{what, position}; }
+
+void VMTranslator::Run() {
+    function.liveSets.push_back({}); // for steps that cannot be left halfway
+    waiting.push_back({function.start, {}});
+    while (!waiting.empty()) {
+        const Block block = waiting.back();
+        waiting.pop_back();
+        if (!blocks.count(block)) TranslateFrom(block);
+    }
+    ResolveJumps();
+    AssignSlots();
+}
+
+void VMTranslator::TranslateFrom(const Block& block) {
+    stack.clear();
+    for (uint8_t width : block.second) {
+        VMItem& item = Push(width & 0x3F);
+        item.isReference = width & 0x40;
+    }
+    next = block.first;
+    repeatsHead = false;
+    bool begins = true;
+    while (next >= 0) {
+        position = next;
+        takenHomes.clear();
+        takenReads.clear();
+        if ((begins || code.IsTarget(position)) && !JoinBlock()) return;
+        begins = false;
+        if (position == code.Size()) return TranslateEnd();
+        next = code.Next(position);
+        if (function.traced) TranslateTrace();
+        TranslateInstruction();
+    }
+}
+
+bool VMTranslator::JoinBlock() {
+    MaterialiseAll();
+    for (VMItem& item : stack) {
+        item.producer = -1; // somebody else may have put it there
+        item.isTruth = false;
+    }
+    verified.assign(verified.size(), false);
+    const Block block{position, CurrentShape()};
+    const auto known = blocks.find(block);
+    if (known != blocks.end() && repeatsHead) return true;
+    repeatsHead = false;
+    if (known != blocks.end()) {
+        JumpTo(StepAt(Emit(VMStepKind::JUMP)), position);
+        return false;
+    }
+    if (++shapes[position] > MOST_SHAPES) Fail("a stack that grows with every turn of a loop");
+    blocks[block] = static_cast<int>(function.steps.size());
+    return true;
+}
+
+VMTranslator::Shape VMTranslator::CurrentShape() const {
+    Shape shape;
+    for (const VMItem& item : stack)
+        shape.push_back(item.width | (item.isReference ? 0x40 : 0));
+    return shape;
+}
+
+void VMTranslator::JumpTo(VMStep& step, int target) {
+    const Block block{target, CurrentShape()};
+    jumps.push_back({static_cast<int>(&step - function.steps.data()), block});
+    if (!blocks.count(block)) waiting.push_back(block);
+}
+
+void VMTranslator::ResolveJumps() {
+    for (const auto& [step, block] : jumps)
+        StepAt(step).extra = blocks.at(block) - step;
+    for (const auto& [place, block] : handlers)
+        function.handlers[place].step = blocks.at(block);
+}
+
+// Locals lie next to the call record, so the slots of everything below are known only now.
+void VMTranslator::AssignSlots() {
+    const int locals = static_cast<int>(function.localIds.size());
+    const auto assign = [locals](int16_t& slot) {
+        const int place = slot <= -FIRST_TEMPORARY ? slot + FIRST_TEMPORARY - 1 - locals : slot;
+        slot = static_cast<int16_t>(place * 2);
+    };
+    for (VMStep& step : function.steps) {
+        assign(step.a);
+        assign(step.b);
+        assign(step.c);
+        step.label = VM_LabelOf(step.kind);
+        if (step.kind == VMStepKind::RETURN) step.extra = locals;
+    }
+    for (auto& live : function.liveSets)
+        for (VMLiveSlots& slots : live)
+            assign(slots.first);
+    for (VMPendingRead& read : function.pendingReads)
+        assign(read.slot);
+    function.localCount = locals;
+    function.slotCount = locals + deepest;
+}
+
+// The debugger may write to a variable that was read already.
+void VMTranslator::TranslateTrace() {
+    for (VMItem& item : stack)
+        if (item.place == VMItem::VARIABLE) Materialise(item);
+    EmitGeneral(VM_TraceStep);
+}
+
+void VMTranslator::TranslateInstruction() {
+    switch (code.At(position).Opcode()) {
+    case VMOP_ADD:
+    case VMOP_SUB:
+    case VMOP_MUL:
+    case VMOP_DIV:
+    case VMOP_REM:
+    case VMOP_MOD:
+    case VMOP_AND:
+    case VMOP_OR:
+    case VMOP_XOR:
+    case VMOP_SHL:
+    case VMOP_SHR:
+        return TranslateBinary();
+    case VMOP_NEG:
+    case VMOP_NOT:
+        return TranslateUnary();
+    case VMOP_CONV:
+        return TranslateConversion();
+    case VMOP_SET:
+        return TranslateComparison();
+    case VMOP_DUP:
+        return TranslateDup();
+    case VMOP_PUSH_SHORT:
+        return PushShort();
+    case VMOP_PUSH:
+    case VMOP_PUSH_KEY:
+        return TranslatePush();
+    case VMOP_PUSH_LOCAL:
+    case VMOP_PUSH_GLOBAL:
+    case VMOP_PUSH_BUILTIN:
+        return TranslatePushNamed();
+    case VMOP_POP:
+    case VMOP_POP_KEY:
+        return TranslatePop();
+    case VMOP_DISCARD:
+        return TranslateDiscard();
+    case VMOP_BRANCH:
+    case VMOP_BRANCH_TRUE:
+    case VMOP_BRANCH_FALSE:
+        return TranslateBranch();
+    case VMOP_CALL:
+        return TranslateCall();
+    case VMOP_CALL_VALUE:
+        return TranslateCallValue();
+    case VMOP_RET:
+        return TranslateReturn();
+    case VMOP_EXIT:
+        return TranslateExit();
+    case VMOP_PUSH_ENV:
+        return TranslatePushEnv();
+    case VMOP_POP_ENV:
+        return TranslatePopEnv();
+    default:
+        return TranslateBreak();
+    }
+}

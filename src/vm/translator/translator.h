@@ -1,0 +1,179 @@
+// Turns a function's stack instructions into steps. It follows the code as it would run and keeps track of
+// what lies on the value stack, without moving anything that need not move: a constant or a variable that was
+// pushed only becomes a value of its own when somebody needs it in its place. Since widths and depths are
+// known for every instruction, code that would confuse them is found here and never runs.
+//
+// The same instruction can be reached with different things on the stack. It is then translated once for
+// each.
+#pragma once
+
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "vm/decoded_code.h"
+#include "vm/instructions.h"
+#include "vm/steps/steps.h"
+
+// What the translator knows of one item on the value stack.
+struct VMItem {
+    enum Place : uint8_t {
+        HOME,     // in the slot that belongs to its depth
+        VARIABLE, // still in the local or argument that it was read from
+        CONSTANT,
+    };
+    Place place = HOME;
+    uint8_t width = 16;       // in bytes, as instructions count them
+    bool isReference = false; // to an element of an array, for the array instructions
+    bool isTruth = false;     // surely a bool
+    int home = 0;             // how many slots lie below it
+    int slot = 0;             // VARIABLE
+    int position = 0;         // of the instruction that pushed it
+    int producer = -1;        // the step that computed it into its home
+    RValue constant = RValue::Undefined();
+};
+
+// What a with-block keeps on the stack: the self and other before it, and the instances still to come.
+constexpr uint8_t WITH_RECORD_WIDTH = 48;
+constexpr int WITH_RECORD_SLOTS = 3;
+
+int VM_ItemWidth(int type); // on the value stack; 0 for what takes no room there
+
+// Intermediate values are numbered from here until all locals of the function are known, which lie above
+// them.
+constexpr int FIRST_TEMPORARY = 0x4000;
+constexpr int TemporarySlot(int home) { return -FIRST_TEMPORARY - home; }
+// An operand that takes no room on the stack still needs a home, away from those of the other operands.
+constexpr int SPARE_HOMES = 6;
+
+class VMTranslator {
+  public:
+    explicit VMTranslator(VMFunction& function);
+    void Run();
+
+  private:
+    using Shape = std::vector<uint8_t>;  // the stack as far as it decides how code is translated
+    using Block = std::pair<int, Shape>; // a position, and what lies on the stack there
+
+    // --- flow (translator.cpp) ---
+    void TranslateFrom(const Block& block);
+    bool JoinBlock(); // false when the rest has been translated already
+    void TranslateInstruction();
+    void TranslateTrace();
+    void JumpTo(VMStep& step, int target);
+    void ResolveJumps();
+    void AssignSlots();
+    Shape CurrentShape() const;
+    [[noreturn]] void Fail(const char* what) const;
+    void NeedLocalsObject() const; // begins anew with locals that other code can reach
+
+    // --- the stack (translator_stack.cpp) ---
+    VMItem Pop(int type); // a value; references give what they refer to
+    VMItem PopItem();
+    void PopArguments(int count); // into contiguous homes, to be taken over by a call
+    VMItem& Push(int width);
+    VMItem& PushResult(int step, int width); // the value that the step leaves in a
+    VMItem& PushConstant(const RValue& value, int width);
+    VMItem& PushVariable(int slot);
+    int Depth() const;
+    void Materialise(VMItem& item); // into its home
+    void MaterialiseAll();          // before the flow divides or joins
+    void KeepVariable(int slot);    // its pending reads become values before it is written
+    void SettleForEffects();        // before a step whose effects others can see, or that fails by itself
+    int Operand(VMItem& item, int freesFlag, int& flags);
+    void StoreInVariable(VMItem& value, int slot);
+
+    // --- steps (translator_stack.cpp) ---
+    int Emit(VMStepKind kind, int a = 0, int b = 0, int c = 0, int flags = 0); // answers its index
+    int EmitGeneral(VMHandler handler, int a = 0, int b = 0, int c = 0, int flags = 0);
+    VMStep& StepAt(int index) { return function.steps[index]; }
+    int LiveSet();
+    void NotePendingReads();
+    bool IsVerified(int slot) const;
+    void SetVerified(int slot, bool isVerified = true);
+    int LocalSlot(int variableId);
+
+    // --- constants, operators, conversions, branches (translate_operators.cpp) ---
+    void PushShort();
+    void PushOperand(); // a constant
+    void TranslateBinary();
+    bool TranslateNumberOperand(VMItem& left, VMItem& right);
+    void TranslateUnary();
+    void TranslateConversion();
+    VMItem Converted(VMItem item, int type, int targetType);
+    void TranslateComparison();
+    bool JumpOnNumber(VMItem& left, VMItem& right);
+    void TranslateBranch();
+    void TranslateDup();
+    void TranslateSwap();
+    void ExchangeBlocks(int upperBytes, int lowerBytes);
+    int ItemsOfBytes(int bytes, int skipped) const;
+    void Discard(const VMItem& item);
+    void TranslateDiscard();
+    bool BranchFollows() const; // directly, and reached in no other way
+    void FinishJump(int step);  // with the branch that follows
+    int JumpWhen(int step, bool isTrue, int target, int behind);
+    bool IsLoopHead(int place) const;
+
+    // --- variables and array elements (translate_variables.cpp) ---
+    struct Reference {
+        int kind = 0;
+        uint32_t operand = 0;
+        bool hasIndex = false;
+        bool kindOnStack = false; // in `target`
+        VMItem index, target, key;
+
+        int Id() const { return operand & VMREF_ID; }
+        bool WantsReference() const { return operand & VMREF_WANTS_REFERENCE; }
+    };
+    Reference PopReference();
+    void TranslatePush();
+    void TranslatePushNamed(); // push.l, push.g and push.b
+    void TranslateRead(Reference& reference);
+    bool ReadFromFrame(Reference& reference);
+    int FrameSlotOf(int kind, int id); // 0 when the variable has none
+    int EmitAccess(VMHandler handler, Reference& reference, int value, int flags);
+    void NeedLocalsObjectFor(const Reference& reference) const;
+    VMStepKind QuickAccess(const Reference& reference, bool writes) const;
+    void TranslatePop();
+    void TranslateWrite(Reference& reference, VMItem& value);
+    void TranslateDelete(Reference& reference);
+    VMItem PopStoredValue(bool valueOnTop);
+    void TranslateBreak();
+    VMItem PopContainer();
+    void GetElement(VMItem container, VMItem index);
+    void SetElement(int slot, VMItem index, VMItem value);
+    int IndexOperand(VMItem& index, int& flags);
+
+    // --- calls and with-blocks (translate_calls.cpp) ---
+    void TranslateCall();
+    void TranslateCallValue();
+    void CallFunction(int id, int count);
+    void NoteHandler(int step, const VMItem& positionItem, bool takesException);
+    bool IsTryHook(int functionId) const;
+    void TranslateReturn();
+    void TranslateExit();
+    void TranslateEnd();
+    void EmitReturn(VMItem& value, int flags);
+    void TranslatePushEnv();
+    void TranslatePopEnv();
+
+    const DecodedCode& code;
+    VMFunction& function;
+    std::vector<VMItem> stack;
+    std::vector<int>
+        takenHomes; // intermediate values that the instruction in work has popped but still holds
+    std::vector<VMPendingRead> takenReads;
+    std::vector<bool> verified; // by local: surely has a value here
+    int position = 0;
+    int next = -1; // where the code goes on; -1 when it does not
+    int deepest = 0;
+    bool repeatsHead = false; // the beginning of a loop is being translated again, at the loop's end
+
+    std::map<Block, int> blocks; // the step where each begins
+    std::map<int, int> shapes;   // by position: how many there were
+    std::vector<Block> waiting;
+    std::vector<std::pair<int, Block>> jumps;
+    std::vector<std::pair<int, Block>> handlers; // by place in function.handlers
+    std::map<std::vector<VMLiveSlots>, int> liveSets;
+};

@@ -1,0 +1,146 @@
+#include "graphics/drawing/textured_quads.h"
+
+#include <gmock/gmock.h>
+
+#include "graphics/loaded_pictures.h"
+#include "graphics/textures/textures.h"
+#include "support/drawing_test.h"
+
+namespace {
+
+// An arrow to the right in a frame, so that every turn, cut and mirror shows.
+packer::Picture Arrow() {
+    packer::Picture picture(16, 12, 0xFF604020);
+    for (int x = 0; x < 16; x++)
+        for (int y = 0; y < 12; y++) {
+            if (x == 0 || x == 15) picture.At(x, y) = 0xFF00C0FF;
+            if (y == 0 || y == 11) picture.At(x, y) = 0xFF40FF40;
+            int fromMiddle = std::abs(2 * y - 11);
+            if (x > 2 && x < 13 && fromMiddle < (x < 8 ? 4 : 2 * (13 - x))) picture.At(x, y) = 0xFFFFFFFF;
+        }
+    return picture;
+}
+
+// The same in the middle of a transparent picture: the page keeps only the arrow.
+packer::Picture ArrowWithMargin() {
+    packer::Picture picture(24, 20), arrow = Arrow();
+    for (int x = 0; x < 16; x++)
+        for (int y = 0; y < 12; y++)
+            picture.At(x + 3, y + 5) = arrow.At(x, y);
+    return picture;
+}
+
+int MakeTexture(const packer::Picture& picture) {
+    return GR_Texture_CreateFromMemory(picture.width, picture.height, picture.pixels.data(),
+                                       picture.pixels.size() * 4);
+}
+
+constexpr uint32_t White = 0xFFFFFF, Red = 0x0000FF, Green = 0x00FF00, Blue = 0xFF0000, Yellow = 0x00FFFF;
+
+TEST_F(PictureDrawing, QuadsPlainTurnedCutAndStretched) {
+    GR_Draw_Clear(0xFF303030);
+    int texture = MakeTexture(Arrow());
+    EXPECT_TRUE(GR_Texture_Draw(texture, 2, 2));
+    EXPECT_TRUE(GR_Texture_DrawExt(texture, 8, 6, 34, 10, 1, 1, 0.5f, Yellow, 1));
+    EXPECT_TRUE(GR_Texture_DrawExt(texture, 0, 0, 66, 2, -1, 1.5f, 0, White, 0.5f));
+    EXPECT_TRUE(GR_Texture_DrawPart(texture, 8, 0, 8, 6, 72, 2, 2, 2, 0, White, 1));
+    EXPECT_TRUE(GR_Texture_DrawPart(texture, 0, 0, 16, 6, 94, 18, 1, 1, 1.5707964f, White, 1));
+    EXPECT_TRUE(
+        GR_Texture_DrawGeneral(texture, 0, 0, 16, 12, 106, 2, 2, 1.5f, 0, Red, Green, Blue, Yellow, 1));
+
+    LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
+    const TPageEntry* arrow = pictures["arrow"];
+    ASSERT_NE(arrow, nullptr);
+    auto frame = [](float x, float y, float width, float height) {
+        GR_Draw_Rectangle(x, y, x + width - 1, y + height - 1, true); // where the untrimmed picture lies
+    };
+    GR_Draw_SetColour(0x808080);
+    frame(2, 24, 24, 20);
+    EXPECT_TRUE(GR_TPE_Draw(arrow, 2, 24));
+    frame(30, 24, 48, 40);
+    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 0, 0, 30, 24, 2, 2, 0, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 12, 10, 92, 36, 1, 1, -0.7853982f, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPos(arrow, 108, 28, 124, 24, 126, 46, 110, 40, Green, 1));
+    // Parts that reach into the margin on both sides, and one that is all margin.
+    frame(2, 70, 12, 10);
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 12, 10, 2, 70, 1, 1, 0, White, 1));
+    frame(20, 70, 24, 20);
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 12, 10, 12, 10, 20, 70, 2, 2, 0, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 50, 70, 2, 2, 0, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 24, 20, 60, 100, 1, 1, 1.5707964f, White, 1));
+    frame(90, 70, 36, 20);
+    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 0, 0, 24, 20, 90, 70, 1.5f, 1, 0, White, Red, White, Blue, 1));
+    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 3, 5, 8, 12, 140, 70, 1, 1, 0.4f, Red, Red, Green, Green, 0.8f));
+    EXPECT_TRUE(MatchesStored(TakePicture(), "quads"));
+}
+
+TEST_F(PictureDrawing, TiledQuads) {
+    int texture = MakeTexture(Arrow());
+    LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
+    auto view = [](int x, int y, int width, int height) {
+        GR_SetViewport(x, y, width, height);
+        GR_Set2DView(100, 50, float(width), float(height), 0); // tiles must fill it wherever it is
+    };
+    view(0, 0, 76, 56);
+    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 3, 1, 1, true, true, White, 1);
+    view(80, 0, 80, 56);
+    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 60, 1, 1.5f, true, false, Yellow, 1);
+    view(0, 60, 76, 60);
+    GR_Texture_DrawTiled(texture, 0, 0, 7, 3, 1, 1, true, true, 100, 50, 70, 50, Red, 1);
+    view(80, 60, 80, 60);
+    GR_Texture_DrawTiled(texture, 0, 0, 110, 3, 1.5f, 1, false, true, 100, 50, 80, 60, White, 0.5f);
+    EXPECT_TRUE(MatchesStored(TakePicture(), "tiles"));
+}
+
+struct QuadCorner {
+    float x, y;
+    bool operator==(const QuadCorner&) const = default;
+};
+std::vector<QuadCorner> CornersOf(const std::vector<GpuRecordedDraw>& draws) {
+    std::vector<QuadCorner> corners;
+    for (const GpuRecordedDraw& draw : draws)
+        for (const TexturedVertex& vertex : draw.As<TexturedVertex>())
+            corners.push_back({vertex.x, vertex.y});
+    return corners;
+}
+
+TEST_F(RecordedDrawing, QuadsAreRefusedOrCutAsCallersExpect) {
+    LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
+    const TPageEntry* arrow = pictures["arrow"];
+    TPageEntry lost = *arrow, empty = *arrow;
+    lost.texture = 4000;
+    empty.fullWidth = 0;
+
+    EXPECT_FALSE(GR_Texture_Draw(-1, 0, 0));
+    EXPECT_FALSE(GR_TPE_Draw(nullptr, 0, 0));
+    EXPECT_FALSE(GR_TPE_DrawExt(&lost, 0, 0, 0, 0, 1, 1, 0, White, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, -1, 1, true, true, White, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(&empty, 0, 0, 0, 0, 1, 1, true, true, White, 1));
+    EXPECT_FALSE(
+        GR_Texture_DrawTiled(arrow->texture, 0, 0, 0, 0, 0.001f, 1, true, true, 0, 0, 9, 9, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 0, 0, 1, 1, 0, White, 1)) << "all margin";
+    EXPECT_TRUE(TakeDraws().empty());
+
+    // The smallest angle that turns a picture differs.
+    constexpr float Angle = 0.0005f;
+    GR_TPE_DrawPart(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, Angle, White, 1);
+    EXPECT_EQ(CornersOf(TakeDraws())[1].y, 0);
+    GR_TPE_DrawGeneral(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, Angle, White, White, White, White, 1);
+    EXPECT_NEAR(CornersOf(TakeDraws())[1].y, -8, 0.1);
+}
+
+TEST_F(RecordedDrawing, CornerNumbersFollowTheCorners) {
+    LoadedPictures pictures({{"arrow", Arrow()}});
+    const TPageEntry* arrow = pictures["arrow"];
+    CornerIdsEnabled = true;
+    GR_TPE_DrawPart(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, White, 1);
+    GR_TPE_DrawGeneral(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, White, White, White, White, 1);
+    CornerIdsEnabled = false;
+    for (const GpuRecordedDraw& draw : TakeDraws())
+        for (const TexturedVertex& vertex : draw.As<TexturedVertex>()) {
+            uint32_t corner = (vertex.colour & 1) | (vertex.colour >> 15 & 2);
+            EXPECT_EQ(corner, vertex.y == 0 ? (vertex.x == 0 ? 0 : 1) : (vertex.x == 0 ? 3 : 2));
+        }
+}
+
+} // namespace

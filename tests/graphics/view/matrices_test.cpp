@@ -1,0 +1,118 @@
+#include "graphics/view/matrices.h"
+
+#include <gmock/gmock.h>
+
+#include "graphics/builtin_tables.h"
+#include "support/call_builtin.h"
+#include "support/drawing_test.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::FloatNear;
+using testing::Pointwise;
+
+template<typename... Arguments> std::vector<double> Call(const char* name, const Arguments&... given) {
+    return RealsOf(CallBuiltin(Matrix_Builtins(), name, given...));
+}
+template<typename... Arguments> std::string Error(const char* name, const Arguments&... given) {
+    return ErrorOf(Matrix_Builtins(), name, given...);
+}
+
+const std::vector<double> Identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+const std::vector<double> Moved = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 20, 30, 1};
+const std::vector<double> Doubled = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1};
+
+class Matrices : public RecordedDrawing {};
+
+TEST_F(Matrices, BuildTransformsAndProjections) {
+    auto near = [](const std::vector<double>& expected) {
+        return Pointwise(testing::DoubleNear(1e-6), expected);
+    };
+    EXPECT_THAT(Call("matrix_build", Real(10), Real(20), Real(30), Real(0), Real(0), Real(0), Real(1),
+                     Real(1), Real(1)),
+                near(Moved));
+    EXPECT_THAT(Call("matrix_build", Real(0), Real(0), Real(0), Real(0), Real(0), Real(90), Real(1), Real(1),
+                     Real(1)),
+                near({0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}));
+    EXPECT_THAT(Call("matrix_build", Real(0), Real(0), Real(0), Real(90), Real(0), Real(0), Real(1), Real(2),
+                     Real(3)),
+                near({1, 0, 0, 0, 0, 0, -3, 0, 0, 2, 0, 0, 0, 0, 0, 1}));
+    EXPECT_THAT(Call("matrix_build_projection_ortho", Real(4), Real(8), Real(5), Real(5)), near(Identity));
+    EXPECT_THAT(Call("matrix_build_projection_perspective_fov", Real(90), Real(2), Real(1), Real(3)),
+                near({0.5, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1.5, 1, 0, 0, -1.5, 0}));
+    // Looking from x = 5 back at the origin, with y up: z runs towards the target, x to the right.
+    EXPECT_THAT(Call("matrix_build_lookat", Real(5), Real(0), Real(0), Real(0), Real(0), Real(0), Real(0),
+                     Real(1), Real(0)),
+                near({0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 5, 1}));
+    EXPECT_THAT(Call("matrix_multiply", ArrayOf(Moved), ArrayOf(Doubled)),
+                near({2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 20, 40, 60, 1}));
+    EXPECT_THAT(Call("matrix_transform_vertex", ArrayOf(Moved), Real(1), Real(2), Real(3)),
+                near({11, 22, 33}));
+}
+
+TEST_F(Matrices, InverseUndoesAndRefusesTheFlat) {
+    Matrix turned, moved = IdentityMatrix, inverse;
+    Matrix_BuildRotationZ(turned, 30);
+    moved[12] = 7;
+    moved[14] = -3;
+    Matrix_BuildPerspectiveFov(inverse, 1, 1.5f, 1, 100);
+    Matrix_Multiply(moved, moved, turned);
+    Matrix_Multiply(moved, moved, inverse);
+    ASSERT_TRUE(Matrix_Inverse(inverse, moved));
+    Matrix_Multiply(inverse, inverse, moved);
+    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IdentityMatrix));
+    Matrix flat{};
+    EXPECT_FALSE(Matrix_Inverse(inverse, flat));
+    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IdentityMatrix));
+}
+
+TEST_F(Matrices, ReachTheShadersWithTheNextDraw) {
+    GR_Draw_Point(1, 1);
+    CallBuiltin(Matrix_Builtins(), "matrix_set", Real(2), ArrayOf(Moved));
+    EXPECT_THAT(Call("matrix_get", Real(2)), ElementsAreArray(Moved));
+    GR_Draw_Point(1, 1);
+    EXPECT_EQ(TakeDraws().size(), 2u) << "what was drawn before keeps its place";
+
+    struct Sent {
+        Matrix world, worldView, worldViewProjection;
+    };
+    auto sent = recorder->ConstantsAt<Sent>(GpuStage::vertex, 0);
+    EXPECT_EQ(sent.world[13], 20);
+    // The view is the plain one of a 640 x 480 window: the moved origin lands at (10, 20) from its corner.
+    EXPECT_FLOAT_EQ(sent.worldViewProjection[12], 10 / 320.0f - 1);
+    EXPECT_FLOAT_EQ(sent.worldViewProjection[13], 1 - 20 / 240.0f);
+}
+
+TEST_F(Matrices, StackHoldsFiftyAndStaysAsItWasAfterARefusal) {
+    MatrixStack_Clear();
+    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(Moved));
+    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(Doubled));
+    EXPECT_THAT(Call("matrix_stack_top"), ElementsAre(2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 10, 20, 30, 1));
+    EXPECT_EQ(Error("matrix_stack_push", Real(1)), "matrix_stack_push() - argument must be matrix");
+    EXPECT_EQ(Error("matrix_stack_push", ArrayOf({1, 2})), "matrix_stack_push() - matrix not valid");
+    CallBuiltin(Matrix_Builtins(), "matrix_stack_pop");
+    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(Moved));
+
+    for (int i = 1; i < 50; i++)
+        CallBuiltin(Matrix_Builtins(), "matrix_stack_push");
+    EXPECT_EQ(Error("matrix_stack_push"), "matrix_stack_push() - stack is full");
+    for (int i = 0; i < 52; i++)
+        CallBuiltin(Matrix_Builtins(), "matrix_stack_pop");
+    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(Identity));
+    EXPECT_EQ(CallBuiltin(Matrix_Builtins(), "matrix_stack_is_empty").real, 1);
+}
+
+TEST_F(Matrices, RefuseWhatIsNoMatrix) {
+    EXPECT_EQ(Error("matrix_get", Real(3)), "Illegal matrix type");
+    EXPECT_EQ(Error("matrix_set", Real(-1), ArrayOf(Moved)), "Illegal matrix type");
+    EXPECT_EQ(Error("matrix_set", Real(0), Real(4)), "Illegal argument type, expecting matrix");
+    EXPECT_EQ(Error("matrix_set", Real(0), ArrayOf({4})), "Illegal matrix");
+    EXPECT_EQ(Error("matrix_multiply", ArrayOf(Moved)), "Illegal argument count expected 2 got 1");
+    EXPECT_EQ(Error("matrix_transform_vertex", ArrayOf({1}), Real(0), Real(0), Real(0)), "Illegal matrix");
+    EXPECT_EQ(Error("matrix_build_projection_perspective", Real(0), Real(1), Real(1), Real(2)),
+              "matrix_build_projection_perspective() - can't have width or height of zero");
+}
+
+} // namespace

@@ -1,0 +1,308 @@
+// A real window on a real display, with a player at its keyboard and mouse.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+
+#include "host/desktop/clipboard.h"
+#include "host/desktop/dialogs.h"
+#include "host/desktop/events.h"
+#include "host/desktop/window_native.h"
+#include "host/os/clock.h"
+#include "host/os/libraries.h"
+#include "host/os/process.h"
+#include "host/test_display.h"
+
+#include <SDL_syswm.h> // last: it brings along macros with everyday names
+
+using testing::ElementsAre;
+using Lines = std::vector<std::string>;
+
+namespace {
+
+std::string Describe(const HostEvent& event) {
+    const auto at = [&event] {
+        return " at " + std::to_string(event.position.x) + "," + std::to_string(event.position.y);
+    };
+    const auto size = [&event] {
+        return " " + std::to_string(event.size.width) + "x" + std::to_string(event.size.height);
+    };
+    const std::string key = std::to_string(event.key) + (event.side ? "/" + std::to_string(event.side) : "") +
+                            (event.system ? " system" : "") + (event.repeat ? " repeat" : "");
+    switch (event.kind) {
+    case HostEventKind::quit:
+        return "quit";
+    case HostEventKind::close:
+        return "close";
+    case HostEventKind::size:
+        return (event.sizing ? "sizing" : "size") + size();
+    case HostEventKind::sizingEnd:
+        return "sized" + size();
+    case HostEventKind::activated:
+        return "activated";
+    case HostEventKind::deactivated:
+        return event.otherProgram ? "deactivated by another program" : "deactivated";
+    case HostEventKind::focusGained:
+        return "focus";
+    case HostEventKind::focusLost:
+        return "no focus";
+    case HostEventKind::keyDown:
+        return "down " + key;
+    case HostEventKind::keyUp:
+        return "up " + key;
+    case HostEventKind::character:
+        return "character " + std::to_string(int(event.character));
+    case HostEventKind::command:
+        return event.command == HostCommand::closeWindow ? "close command" : "full screen command";
+    case HostEventKind::mouseMove:
+        return "move" + at();
+    case HostEventKind::buttonDown:
+        return "press " + std::to_string(event.button) + at();
+    case HostEventKind::buttonUp:
+        return "release " + std::to_string(event.button) + at();
+    case HostEventKind::wheel:
+        return "wheel " + std::to_string(event.wheel);
+    case HostEventKind::devicesChange:
+        return "devices";
+    }
+    return "?";
+}
+
+class RealWindow : public testing::Test {
+  protected:
+    static void SetUpTestSuite() {
+        display = std::make_unique<TestDisplay>();
+        setenv("SDL_VIDEODRIVER", "x11", 1);
+        char name[] = "test", word[] = "two words";
+        char* arguments[] = {name, word};
+        Host_Start(2, arguments, "TestClass");
+        window = Host_CreateWindow({"Caption", {100, 50}, {320, 240}, {.resizable = true}});
+        ASSERT_TRUE(window);
+        Host_ShowWindow(window);
+        EXPECT_THAT(Events(2), ElementsAre("activated", "focus"));
+    }
+    static void TearDownTestSuite() {
+        Host_DestroyWindow(window);
+        Host_Stop();
+        unsetenv("SDL_VIDEODRIVER");
+        display.reset();
+    }
+
+    // What arrives: at least so many events, unless they never come, and all that follow close behind.
+    static Lines Events(size_t expected) {
+        Lines lines;
+        const int64_t start = Host_Microseconds();
+        for (int64_t quietSince = start;
+             Host_Microseconds() - quietSince < 50'000 ||
+             (lines.size() < expected && Host_Microseconds() - start < 5'000'000);) {
+            for (HostEvent event; Host_PollEvent(event); quietSince = Host_Microseconds())
+                if (std::string line = Describe(event); // a position may be told twice
+                    event.kind != HostEventKind::mouseMove || lines.empty() || line != lines.back())
+                    lines.push_back(line);
+            Host_Sleep(1000);
+        }
+        return lines;
+    }
+
+    static inline std::unique_ptr<TestDisplay> display;
+    static inline HostWindow* window = nullptr;
+};
+
+} // namespace
+
+TEST_F(RealWindow, KeysAndMouseArriveInOrderWithTheNumbersThatGamesKnow) {
+    const struct {
+        const char* actions; // numbers are places on the keyboard
+        Lines events;
+    } cases[] = {
+        {"keydown Up keydown Down keyup Up keyup Down", {"down 38", "down 40", "up 38", "up 40"}},
+        {"keydown z keyup z", {"down 90", "character 122", "up 90"}},
+        {"keydown Shift_L keydown z keyup z keyup Shift_L",
+         {"down 16/160", "down 90", "character 90", "up 90", "up 16/160"}},
+        {"keydown 105 keydown a keyup a keyup 105", // the right Ctrl
+         {"down 17/163", "down 65", "character 1", "up 65", "up 17/163"}},
+        {"keydown Alt_L keydown x keyup x keydown Return keyup Return keydown F4 keyup F4 keyup Alt_L",
+         {"down 18/164 system", "down 88 system", "up 88 system", "down 13 system", "full screen command",
+          "up 13 system", "close command", "up 115 system", "up 18/164"}},
+        {"keydown BackSpace keyup BackSpace keydown Return keyup Return",
+         {"down 8", "character 8", "up 8", "down 13", "character 13", "up 13"}},
+        // The 8 of the keypad, without and with Num Lock, and held while Num Lock changes.
+        {"keydown 80 keyup 80", {"down 38", "up 38"}},
+        {"keydown Num_Lock keyup Num_Lock keydown 80 keydown Num_Lock keyup Num_Lock keyup 80",
+         {"down 144", "up 144", "down 104", "character 56", "down 144", "up 144", "up 104"}},
+        {"mousemove 150 100 mousedown 1 mousemove 90 40 mouseup 1 mousemove 150 100",
+         {"move at 50,50", "press 1 at 50,50", "move at -10,-10", "release 1 at -10,-10", "move at 50,50"}},
+        {"click 3 click 2 click 8 click 9",
+         {"press 2 at 50,50", "release 2 at 50,50", "press 3 at 50,50", "release 3 at 50,50",
+          "press 4 at 50,50", "release 4 at 50,50", "press 5 at 50,50", "release 5 at 50,50"}},
+        {"click 4 click 5 click 6", {"wheel 1", "wheel -1"}},
+    };
+    for (const auto& [actions, events] : cases) {
+        display->Play(actions);
+        EXPECT_EQ(Events(events.size()), events) << actions;
+    }
+}
+
+TEST_F(RealWindow, TheStateOfTheKeysMovesWithTheEvents) {
+    display->Play("keydown Left keydown Shift_R keyup Left");
+    HostEvent event;
+    const int64_t start = Host_Microseconds();
+    while (!Host_PollEvent(event) && Host_Microseconds() - start < 5'000'000)
+        Host_Sleep(1000);
+    Host_Sleep(50'000);
+    EXPECT_TRUE(Host_IsKeyDown(KEY_LEFT) && !Host_IsKeyDown(KEY_SHIFT)) << "as of the first event";
+    EXPECT_TRUE(!Host_IsKeyDownNow(KEY_LEFT) && Host_IsKeyDownNow(KEY_SHIFT) &&
+                Host_IsKeyDownNow(KEY_RIGHT_SHIFT));
+    Events(2);
+    EXPECT_TRUE(!Host_IsKeyDown(KEY_LEFT) && Host_IsKeyDown(KEY_SHIFT) && Host_IsKeyDown(KEY_RIGHT_SHIFT));
+    display->Play("keyup Shift_R");
+    Events(1);
+    EXPECT_FALSE(Host_IsKeyDown(KEY_SHIFT) || Host_IsKeyDownNow(KEY_SHIFT) || Host_IsKeyDown(-1) ||
+                 Host_IsKeyDown(256));
+
+    // A key that is held tells so in all its further downs.
+    display->Play("keydown Left sleep 0.8 keyup Left");
+    const Lines held = Events(3);
+    ASSERT_GE(held.size(), 3u);
+    EXPECT_EQ(held[0] + ", " + held[1] + ", " + held.back(), "down 37, down 37 repeat, up 37");
+}
+
+TEST_F(RealWindow, KeysThatTheGameSendsComeBackThroughTheEvents) {
+    Host_SendKey(KEY_SHIFT, true);
+    Host_SendKey('A', true);
+    Host_SendKey('A', true);
+    EXPECT_FALSE(Host_IsKeyDown('A'));
+    EXPECT_TRUE(Host_IsKeyDownNow('A'));
+    Host_SendKey('A', false);
+    Host_SendKey(KEY_SHIFT, false);
+    Host_SendKey(300, true);
+    EXPECT_THAT(Events(6), ElementsAre("down 16/160", "down 65", "character 65", "down 65 repeat",
+                                       "character 65", "up 65", "up 16/160"));
+    const bool numLock = Host_IsNumLockOn();
+    for (int times = 0; times < 2; ++times) {
+        Host_SendKey(KEY_NUM_LOCK, true);
+        Host_SendKey(KEY_NUM_LOCK, false);
+        EXPECT_EQ(Host_IsNumLockOn(), times == 0 ? !numLock : numLock);
+    }
+    Events(4);
+}
+
+TEST_F(RealWindow, SizesTellWhoChangedThem) {
+    Host_SetWindowSize(window, {500, 350});
+    EXPECT_THAT(Events(1), ElementsAre("size 500x350"));
+    display->Play("search --class TestClass windowsize 400 300"); // as a player does, at the window's edge
+    EXPECT_THAT(Events(2), ElementsAre("sizing 400x300", "sized 400x300"));
+    EXPECT_EQ(Host_GetWindowSize(window), (HostSize{400, 300}));
+
+    EXPECT_EQ(Host_ScreenSize(), (HostSize{1024, 768}));
+    ASSERT_EQ(Host_Outputs().size(), 1u);
+    EXPECT_EQ(Host_Outputs()[0].right, 1024);
+    Host_SetWindowPosition(window, {200, 100});
+    EXPECT_EQ(Host_GetWindowPosition(window), (HostPoint{200, 100}));
+    Host_SetMousePosition({250, 160});
+    EXPECT_EQ(Events(1).back(), "move at 50,60");
+    EXPECT_EQ(Host_GetMousePosition(), (HostPoint{250, 160}));
+    Host_SetWindowSize(window, {320, 240});
+    Host_SetWindowPosition(window, {100, 50});
+    Events(1);
+}
+
+TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
+    // The message that a window manager sends when the player closes a window.
+    SDL_SysWMinfo native;
+    SDL_VERSION(&native.version);
+    ASSERT_TRUE(SDL_GetWindowWMInfo(window, &native));
+    HostLibrary x11;
+    std::string problem;
+    ASSERT_TRUE(x11.Open("libX11.so.6", problem)) << problem;
+    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(x11.Find("XInternAtom"));
+    const auto send = reinterpret_cast<decltype(&XSendEvent)>(x11.Find("XSendEvent"));
+    const auto flush = reinterpret_cast<decltype(&XFlush)>(x11.Find("XFlush"));
+    ASSERT_TRUE(atom && send && flush);
+    EXPECT_FALSE(x11.Find("no such symbol"));
+    Display* connection = native.info.x11.display;
+    XEvent message{};
+    message.xclient.type = ClientMessage;
+    message.xclient.window = native.info.x11.window;
+    message.xclient.message_type = atom(connection, "WM_PROTOCOLS", False);
+    message.xclient.format = 32;
+    message.xclient.data.l[0] = long(atom(connection, "WM_DELETE_WINDOW", False));
+
+    Host_PostQuit();
+    send(connection, native.info.x11.window, False, 0, &message);
+    flush(connection);
+    display->Play("keydown Up keyup Up");
+    Host_Sleep(50'000);
+    EXPECT_THAT(Events(4), ElementsAre("close", "down 38", "up 38", "quit"));
+
+    // What was under way for a window that is gone must not reach its successor.
+    HostWindow* second = Host_CreateWindow({"Second", {500, 400}, {100, 100}, {}});
+    ASSERT_TRUE(second);
+    Host_ShowWindow(second);
+    HostEvent event;
+    Host_Sleep(50'000);
+    EXPECT_TRUE(Host_PollEvent(event));
+    Host_DestroyWindow(second);
+    while (Host_PollEvent(event))
+        EXPECT_NE(event.window, second);
+    Host_RaiseWindow(window);
+    Events(0);
+}
+
+TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
+    // In its place: a script that notes its arguments and answers.
+    char place[] = "/tmp/host-dialogs-XXXXXX";
+    const std::string folder = mkdtemp(place), path = std::getenv("PATH");
+    std::ofstream(folder + "/zenity")
+        << "#!/bin/sh\n"
+           "printf '[%s]' \"$@\" >" +
+               folder +
+               "/arguments\n"
+               "case \"$*\" in *refused*) echo lost; exit 1;; *slow*) exec sleep 60;; esac\n"
+               "printf 'one\\ntwo\\n'\n";
+    std::filesystem::permissions(folder + "/zenity", std::filesystem::perms::owner_all);
+    setenv("PATH", (folder + ":" + path).c_str(), 1);
+    const auto arguments = [&folder] {
+        std::ifstream file(folder + "/arguments");
+        return std::string(std::istreambuf_iterator<char>(file), {});
+    };
+
+    HostAnswer answer =
+        Host_Ask({HostQuestionKind::text, "--help", "your_name\\ $(touch x); \"", "'Ann'\n", {}, {}});
+    EXPECT_TRUE(answer.accepted);
+    EXPECT_EQ(answer.text, "one\ntwo");
+    EXPECT_EQ(arguments(),
+              "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n]");
+    answer = Host_Ask({HostQuestionKind::saveFile, "Save", "", "a.txt", "/games", {{"Text", "*.txt;*.md"}}});
+    EXPECT_EQ(arguments(),
+              "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
+              "[--file-filter=Text | *.txt *.md]");
+    answer = Host_Ask({HostQuestionKind::yesNo, "", "refused", "", {}, {}});
+    EXPECT_FALSE(answer.accepted);
+    EXPECT_EQ(answer.text, "");
+
+    const int64_t start = Host_Microseconds();
+    std::unique_ptr<HostDialog> slow = Host_OpenDialog({HostQuestionKind::message, "", "slow", "", {}, {}});
+    EXPECT_FALSE(slow->Finished(answer));
+    slow.reset();    // closes it
+    Host_PostQuit(); // nobody waits for an answer any more
+    EXPECT_FALSE(Host_Ask({HostQuestionKind::message, "", "slow", "", {}, {}}).accepted);
+    EXPECT_THAT(Events(1), ElementsAre("quit"));
+    EXPECT_LT(Host_Microseconds() - start, 5'000'000);
+
+    setenv("PATH", "/nowhere", 1);
+    EXPECT_FALSE(Host_Ask({HostQuestionKind::text, "Nobody", "can ask", "x", {}, {}}).accepted);
+    setenv("PATH", path.c_str(), 1);
+    std::filesystem::remove_all(folder);
+}
+
+TEST_F(RealWindow, TheClipboardKeepsText) {
+    EXPECT_TRUE(Host_SetClipboardText("größer"));
+    EXPECT_TRUE(Host_ClipboardHasText());
+    EXPECT_EQ(Host_GetClipboardText(), "größer");
+    EXPECT_TRUE(Host_SetClipboardText(""));
+    EXPECT_FALSE(Host_ClipboardHasText());
+}

@@ -1,0 +1,216 @@
+#include <gmock/gmock.h>
+
+#include "graphics/surfaces/surfaces.h"
+#include "graphics/window/window_services.h"
+#include "room/cameras/gui_transform.h"
+#include "room/drawing/frame_drawing.h"
+#include "room/drawing/room_drawing.h"
+#include "room/layers/tilemaps.h"
+#include "room/room_world.h"
+#include "sprite/sprite_drawing.h"
+#include "support/drawing_test.h"
+
+namespace {
+
+constexpr int WIDTH = 160, HEIGHT = 120;
+
+packer::GameBuilder PictureGame() {
+    packer::GameBuilder game;
+    const packer::Picture flag = packer::DrawPicture(
+        {"wrrrrrr", "wrryyrr", "wrrrrrr", "wggggg.", "w......", "w......", "w......", "w......"});
+    game.sprites = {{.name = "spr_flag", .frames = {flag}, .originX = 0, .originY = 7},
+                    {.name = "spr_wall", .frames = {packer::DrawPicture({"4444", "4555", "4555", "4555"})}}};
+    // Five tiles, of which each shows at once how it is turned.
+    packer::Picture tiles(40, 8);
+    for (int tile = 1; tile < 5; ++tile)
+        for (int y = 0; y < 8; ++y)
+            for (int x = 0; x < 8; ++x)
+                tiles.At(tile * 8 + x, y) = y < 2   ? 0xFFFFFFFF
+                                            : x < 3 ? 0xFF0000FF
+                                                    : 0xFF008000 + 0x200000 * tile;
+    game.backgrounds = {
+        {.name = "tiles", .picture = tiles, .tiles = packer::TileGrid{.width = 8, .height = 8}},
+        {.name = "bck", .picture = packer::DrawPicture({"bb11", "b111", "1111"})}};
+    game.objects = {{.name = "obj_flag", .sprite = "spr_flag"}, {.name = "obj_drawn", .sprite = "spr_flag"}};
+    return game;
+}
+
+packer::Layer Walls(int depth = 1000) {
+    return {.name = "Walls",
+            .depth = depth,
+            .background = packer::BackgroundElement{.sprite = "spr_wall", .tiledX = true, .tiledY = true}};
+}
+
+class RoomPictures : public RoomWorld {
+  protected:
+    RoomPictures() { Graphics_Start(Gpu_CreateOpenGL(), window.window, WIDTH, HEIGHT); }
+    ~RoomPictures() override {
+        Sprite_FreeAll();
+        Graphics_End();
+    }
+    CRoom& EnterRoom(const packer::Room& room) {
+        packer::GameBuilder game = PictureGame();
+        game.layers = !room.layers.empty();
+        game.rooms = {room};
+        Load(game);
+        Gui = {};
+        ApplicationSurface = {};
+        On(1, EVENT_DRAW, DRAW_NORMAL, [](CInstance* self) { // its own way to look
+            GR_Draw_SetColour(0x00FFFF);
+            GR_Draw_Circle(self->x, self->y, 6, false);
+        });
+        return Enter(0);
+    }
+    static Picture Draw() {
+        DrawRoom();
+        return Graphics_TakePicture(WIDTH, HEIGHT);
+    }
+
+    OffscreenWindow window{WIDTH, HEIGHT};
+};
+
+TEST_F(RoomPictures, EveryKindOfLayer) {
+    packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT, .colour = 0x402000};
+    packer::Tilemap map{"tiles",
+                        4,
+                        {1, 2, 3, 4, 1 | TILE_MIRROR, 1 | TILE_FLIP, 1 | TILE_ROTATE, 0,
+                         1 | TILE_ROTATE | TILE_MIRROR, 1 | TILE_ROTATE | TILE_FLIP,
+                         4 | TILE_MIRROR | TILE_FLIP, 9}};
+    packer::Layer instances{.name = "Instances", .depth = 0},
+        hidden = instances, tilemap{.name = "Map", .depth = 300}, assets{.name = "Assets", .depth = 200},
+        shade{.name = "Shade", .depth = 100};
+    tilemap.x = 10; // moves with its layer
+    tilemap.y = 10;
+    tilemap.tilemap = map;
+    assets.tiles = {
+        {.picture = "spr_flag", .x = 60, .y = 10, .width = 7, .height = 3, .scaleX = 3, .scaleY = 3},
+        {.picture = "spr_flag", .x = 90, .y = 10, .left = 1, .top = 1, .width = 5, .height = 2}};
+    assets.sprites = {{.sprite = "spr_flag", .x = 70, .y = 60, .scaleX = 3, .scaleY = 3, .angle = 30},
+                      {.sprite = "spr_flag", .x = 100, .y = 60, .colour = 0x80FF8080}};
+    shade.background = packer::BackgroundElement{.colour = 0x60FF0000};
+    instances.instances = {{.object = "obj_flag", .x = 20, .y = 90},
+                           {.object = "obj_drawn", .x = 50, .y = 90},
+                           {.object = "obj_flag", .x = 80, .y = 100, .scaleX = 2, .scaleY = 2, .angle = -45}};
+    hidden.name = "Hidden";
+    hidden.visible = false;
+    hidden.instances = {{.object = "obj_flag", .x = 130, .y = 90, .scaleX = 4, .scaleY = 4}};
+    room.layers = {instances, hidden, shade, assets, tilemap, Walls()};
+    room.layers.back().background->colour = 0xFFB0B0FF;
+    room.layers.back().x = 2;
+    EnterRoom(room);
+    EXPECT_TRUE(MatchesStored(Draw(), "layers"));
+
+    // A tileset that has lost a margin to the packer takes another way to the same picture.
+    auto* entry = const_cast<TPageEntry*>(TexturePage_FindEntry(Background_Get(0)->GetTexture()));
+    entry->targetHeight = --entry->sourceHeight;
+    EXPECT_TRUE(MatchesStored(Draw(), "layers"));
+}
+
+TEST_F(RoomPictures, ViewsFollowAndTurn) {
+    packer::Room room{.name = "room", .width = 400, .height = 300};
+    room.layers = {{.name = "Flags", .depth = 0}, Walls()};
+    for (int x = 50; x < 400; x += 50)
+        room.layers[0].instances.push_back(
+            {.object = x == 200 ? "obj_drawn" : "obj_flag", .x = x, .y = 150, .scaleX = 2, .scaleY = 2});
+    room.views = {
+        {.x = 0,
+         .y = 100,
+         .width = 80,
+         .height = 80,
+         .portWidth = 80,
+         .portHeight = 80,
+         .follow = "obj_drawn"},
+        {.x = 60, .y = 110, .width = 80, .height = 80, .portX = 80, .portWidth = 40, .portHeight = 80}};
+    CRoom& live = EnterRoom(room);
+    CCamera& turned = *Cameras.GetCamera(live.views[1].view_camera);
+    ViewRectangle rectangle = turned.GetRectangle();
+    rectangle.angle = 20;
+    turned.SetRectangle(rectangle);
+    EXPECT_TRUE(MatchesStored(Draw(), "views"));
+    EXPECT_EQ(Cameras.GetCamera(live.views[0].view_camera)->GetRectangle().x, 152);
+}
+
+TEST_F(RoomPictures, PerspectiveCamerasShowTheRoomUpright) {
+    packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT};
+    room.layers = {{.name = "Near",
+                    .depth = -40,
+                    .instances = {{.object = "obj_flag", .x = 30, .y = 60, .scaleX = 3, .scaleY = 3}}},
+                   {.name = "Far",
+                    .depth = 80,
+                    .instances = {{.object = "obj_flag", .x = 100, .y = 60, .scaleX = 3, .scaleY = 3}}},
+                   Walls(100)};
+    room.views = {{.width = WIDTH, .height = HEIGHT, .portWidth = WIDTH, .portHeight = HEIGHT}};
+    CRoom& live = EnterRoom(room);
+    CCamera& camera = *Cameras.GetCamera(live.views[0].view_camera);
+    Matrix perspective;
+    Matrix_BuildPerspective(perspective, 1, 0.75f, 1, 32000);
+    camera.SetProjMat(perspective);
+    camera.SetRectangle({0, 0, WIDTH, HEIGHT, 0}); // the engine builds the matrices anew
+    EXPECT_TRUE(MatchesStored(Draw(), "perspective"));
+}
+
+// The room's picture keeps its proportions, and the GUI its own units over it.
+TEST_F(RoomPictures, BarsFillTheRestOfTheWindow) {
+    packer::Room room{.name = "room", .width = 60, .height = 60};
+    room.layers = {{.name = "Flags",
+                    .depth = 0,
+                    .instances = {{.object = "obj_flag", .x = 20, .y = 40, .scaleX = 3, .scaleY = 3}}},
+                   Walls()};
+    const struct {
+        const char* name;
+        int width, height, guiWidth;
+    } cases[] = {{"bars_beside", 60, 60, 60}, {"bars_above", 80, 30, -1}};
+    for (const auto& test : cases) {
+        EnterRoom(room);
+        On(0, EVENT_DRAW, DRAW_GUI, [](CInstance*) {
+            GR_Draw_SetColour(0xFFFFFF);
+            GR_Draw_Rectangle(1, 1, 10, 10, true);
+            GR_Draw_SetColour(0x00FF00);
+            GR_Draw_Circle(30, 15, 5, false);
+        });
+        // Finds the window cleared; without it that happens later, which must not take away what it has
+        // drawn.
+        if (test.guiWidth > 0)
+            On(0, EVENT_DRAW, DRAW_PRE, [](CInstance*) {
+                GR_Draw_SetColour(0x0000FF);
+                GR_Draw_Rectangle(4, 4, 12, 100, false);
+            });
+        Window_SetColour(0x603020);
+        GameDisplay.keepAspect = true;
+        ApplicationSurface.width = test.width;
+        ApplicationSurface.height = test.height;
+        Gui.guiWidth = test.guiWidth;
+        EXPECT_TRUE(MatchesStored(Draw(), test.name));
+    }
+}
+
+TEST_F(RoomPictures, RoomsWithoutLayersAreDrawnByDepth) {
+    packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT, .colour = 0x203040};
+    room.backgrounds = {
+        {.background = "bck", .x = 1, .tiledY = false},
+        {.background = "bck", .foreground = true, .x = 40, .y = 50, .tiledX = false, .tiledY = false}};
+    room.instances = {{.object = "obj_flag", .x = 30, .y = 60, .scaleX = 4, .scaleY = 4},
+                      {.object = "obj_drawn", .x = 90, .y = 50}};
+    for (int depth : {-10, 0, 10})
+        room.tiles.push_back({.picture = "tiles",
+                              .x = 45 + depth * 2,
+                              .y = 45 + depth,
+                              .left = 12,
+                              .top = 2,
+                              .width = 8,
+                              .height = 8,
+                              .depth = depth,
+                              .scaleX = 2,
+                              .scaleY = 2});
+    CRoom& live = EnterRoom(room);
+    live.view_enabled = true;
+    live.views[0] = {.view_visible = true,
+                     .view_wview = WIDTH,
+                     .view_hview = HEIGHT,
+                     .view_wport = 80,
+                     .view_hport = 60,
+                     .view_angle = 10};
+    EXPECT_TRUE(MatchesStored(Draw(), "without_layers"));
+}
+
+} // namespace

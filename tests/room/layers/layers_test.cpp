@@ -1,0 +1,166 @@
+#include <gmock/gmock.h>
+
+#include "core/time/game_speed.h"
+#include "room/room_world.h"
+#include "script/methods.h"
+
+namespace {
+
+packer::GameBuilder TwoLayerGame() {
+    packer::GameBuilder game;
+    game.objects = {{.name = "obj_a"}, {.name = "obj_b"}};
+    packer::Layer actors{.name = "Actors", .depth = 0, .instances = {{"obj_a"}, {"obj_b"}}},
+        assets{.name = "Assets", .depth = 100};
+    actors.instances[0].id = 100001;
+    actors.instances[1].id = 100002;
+    game.sprites = {{.name = "spr", .frames = {packer::DrawPicture({"#"})}}};
+    assets.tiles = {{.picture = "spr"}, {.picture = "spr"}};
+    assets.sprites = {{.sprite = "spr"}};
+    game.rooms = {{.name = "room", .layers = {actors, assets}}};
+    return game;
+}
+
+class Layers : public RoomWorld {
+  protected:
+    void SetUp() override {
+        Load(TwoLayerGame());
+        live = &Enter(0);
+    }
+    static CInstance* Instance(int number) { return CInstance_FindById(100000 + number); }
+    std::string Now() const { return Describe(*live); }
+
+    CRoom* live = nullptr;
+};
+
+TEST_F(Layers, ElementsKeepTheOrderOfTheirKinds) {
+    EXPECT_EQ(Describe(*Room_Get(0)), "Actors:0[i2 i1] Assets:100[sprite tile tile]")
+        << "templates are in reverse";
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[tile tile sprite]");
+    EXPECT_EQ(Instance(1)->layer, live->layers.First()->id);
+
+    RoomLayer& actors = *live->layers.First();
+    Layer_AddElement(*live, actors, std::make_unique<LayerTileElement>(), true);
+    Layer_AddElement(*live, actors, std::make_unique<LayerSpriteElement>(), true);
+    Instance(1)->Deactivate();
+    Instance_CreateOnLayer(0, 0, 0, actors.id);
+    EXPECT_EQ(Now(), "Actors:0[i11 i1 i2 sprite tile] Assets:100[tile tile sprite]");
+    EndStage();
+    EXPECT_EQ(Now(), "Actors:0[i11 i2 sprite tile i1] Assets:100[tile tile sprite]");
+    Instance(1)->Activate();
+    EndStage();
+    EXPECT_EQ(Now(), "Actors:0[i1 i11 i2 sprite tile] Assets:100[tile tile sprite]");
+}
+
+TEST_F(Layers, InstancesFollowTheirDepth) {
+    CInstance* first = Create(0, 100);
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[tile tile sprite] @100[i11]") << "never on a named layer";
+    const struct {
+        float depth;
+        const char* expected;
+    } moves[] = {
+        {110.7f, "Assets:100[tile tile sprite] @110[i11]"}, // the layer goes along
+        {100, "@100[i11] Assets:100[tile tile sprite]"},    // to the near side of its equals
+        {130, "Assets:100[tile tile sprite] @130[i11]"},    // too far: the instance leaves the layer
+        {-2.5f, "@-2[i11] Actors:0[i1 i2] Assets:100[tile tile sprite]"},
+    };
+    for (const auto& move : moves) {
+        first->SetDepth(move.depth);
+        EndStage();
+        EXPECT_NE(Now().find(move.expected), std::string::npos) << move.depth << ": " << Now();
+    }
+    // Layers that were made for depths join when one comes to the other from the front.
+    CInstance* second = Create(0, 5);
+    first->SetDepth(5);
+    EndStage();
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] @5[i12 i11] Assets:100[tile tile sprite]");
+    EXPECT_EQ(first->layer, second->layer);
+    Instance_DestroyTarget(nullptr, nullptr, first->id, true, false);
+    Instance_DestroyTarget(nullptr, nullptr, second->id, true, false);
+    EndStage();
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[tile tile sprite]");
+}
+
+TEST_F(Layers, ElementsFindALayerByDepth) {
+    const auto add = [&](int32_t depth, bool makeLayer) {
+        return Layer_AddElementAtDepth(*live, depth, std::make_unique<LayerParticleElement>(), true,
+                                       makeLayer);
+    };
+    EXPECT_EQ(add(50, false), -1);
+    const int32_t onNamed = add(100, false), onManaged = add(100, true);
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[particles tile tile sprite] @100[particles]");
+    EXPECT_EQ(Layer_FindElement(live, onNamed)->layer->name, "Assets");
+    Layer_DestroyElement(live, onManaged, true, false);
+    EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[particles tile tile sprite]");
+    EXPECT_EQ(Layer_FindElement(live, onManaged), nullptr);
+    EXPECT_EQ(Layer_FindByName(live, "ASSETS"), live->layers.Last());
+    const int32_t highest = live->layers.Last()->id;
+    EXPECT_GT(Layer_Create(*live, 7, "New")->id, highest);
+}
+
+// The Destroy event of what stands on a layer may meddle with the layer.
+TEST_F(Layers, DestroyedLayersTakeTheirInstancesAlong) {
+    const int32_t id = live->layers.First()->id;
+    Log(0, EVENT_DESTROY, 0);
+    On(1, EVENT_DESTROY, 0, [&](CInstance* self) {
+        Note(self);
+        Layer_Destroy(*live, id);
+        Instance_CreateOnLayer(1, 0, 0, id);
+    });
+    Layer_Destroy(*live, id);
+    EXPECT_EQ(TakeLog(), "1:1.0 2:1.0");
+    EndStage();
+    EXPECT_EQ(Now(), "@0[i11] Assets:100[tile tile sprite]");
+    EXPECT_EQ(live->active.Count(), 1);
+}
+
+TEST_F(Layers, EverythingScrollsAndPlays) {
+    GameSpeed_SetFPS(60);
+    RoomLayer& layer = *live->layers.Last();
+    layer.hspeed = 2;
+    layer.vspeed = -1;
+    auto* element = Element_As<LayerSpriteElement>(layer.elements.Last());
+    element->sprite_index = -1; // has no frames to wrap
+    const struct {
+        int32_t speedType;
+        float speed, expected;
+    } cases[] = {{1, 0.5f, 0.5f}, {0, 30, 0.5f}, {1, 3, 3}};
+    for (const auto& play : cases) {
+        element->image_index = 0;
+        element->speed_type = play.speedType;
+        element->image_speed = play.speed;
+        live->UpdateLayers();
+        EXPECT_FLOAT_EQ(element->image_index, play.expected);
+    }
+    EXPECT_EQ(layer.x, 6);
+    EXPECT_EQ(layer.y, -3);
+}
+
+// Layers are no script objects, so the collector must be told what they hold.
+TEST_F(Layers, KeepTheirScriptsAlive) {
+    RoomLayer& layer = *live->layers.First();
+    {
+        ScopedValue method;
+        Method_NewValue(method);
+        layer.SetBeginScript(method);
+    }
+    for (int i = 0; i < 3; ++i)
+        GC_Collect();
+    EXPECT_TRUE(layer.HasScript());
+    EXPECT_EQ(RValue_GetMethod(layer.beginScript.Get())->objectKind, OBJECT_METHOD);
+    EXPECT_THAT(ErrorOf([&] { layer.SetEndScript(ScopedValue("text")); }),
+                testing::StartsWith("layer_script_end :: invalid script reference"));
+}
+
+TEST(Tilemaps, KeepTheirCellsWhenTheyAreResized) {
+    LayerTilemapElement tilemap;
+    tilemap.width = tilemap.height = 3;
+    tilemap.cells = {1, 2, 3, 4, 5, 6, 7, 8, 9};
+    Layer_ResizeTilemap(tilemap, 2, 4);
+    EXPECT_EQ(tilemap.cells, (std::vector<uint32_t>{1, 2, 4, 5, 7, 8, 0, 0}));
+    Layer_ResizeTilemap(tilemap, 0, 2);
+    EXPECT_EQ(tilemap.cells, (std::vector<uint32_t>{1, 4}));
+    EXPECT_NE(ErrorOf([&] { Layer_ResizeTilemap(tilemap, 1 << 20, 1 << 20); }), "no error");
+    EXPECT_EQ(tilemap.width, 1);
+}
+
+} // namespace
