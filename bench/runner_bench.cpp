@@ -7,6 +7,7 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/clock.h"
+#include "object/instances/instance_services.h"
 #include "runner/window/main_window.h"
 #include "support/played_game.h"
 
@@ -110,5 +111,41 @@ void PacedFrames(benchmark::State& state) {
     Timing_SetSchedulerResolution(0);
 }
 BENCHMARK(PacedFrames)->Unit(benchmark::kMillisecond)->UseRealTime()->Iterations(600);
+
+// A crowd that walks up and down a room 2,000 high, drawn on a device that only counts.
+packer::GameBuilder MakeWalkers(bool layers, bool sorted) {
+    const std::string walk = "push.v self.y\npush.v self.pace\nadd.v.v\npush.i 2000\nadd.i.v\n"
+                             "push.i 2000\nmod.i.v\npop.v.v self.y\n";
+    const std::string sort = "push.v self.y\nneg.v\npop.v.v self.depth\n";
+    const std::string pace = "push.v self.id\npush.i 5\nmod.i.v\npush.i 2\nsub.i.v\npop.v.v self.pace";
+    packer::GameBuilder game{.layers = layers};
+    game.sprites = {{.name = "spr", .frames = {packer::Picture(16, 16, 0xFFFFFFFF)}}};
+    game.objects = {{.name = "obj",
+                     .sprite = "spr",
+                     .events = {{"Create", pace}, {"Step", sorted ? walk + sort : walk}}}};
+    game.rooms = {{.name = "room", .width = 64, .height = 2000}};
+    return game;
+}
+
+void WalkingCrowd(benchmark::State& state) {
+    PlayedGame played(MakeWalkers(state.range(1), state.range(2)));
+    for (int number = 0; number < state.range(0); ++number)
+        Instance_CreateAtDepth(0, 0, float(number * 37 % 2000), 0);
+    played.Frames(10);
+    for (auto _ : state)
+        played.Frames(1);
+}
+BENCHMARK(WalkingCrowd)
+    ->Unit(benchmark::kMillisecond)
+    ->ArgNames({"instances", "layers", "sorted"})
+    ->ArgsProduct({{5000, 50000}, {1, 0}, {0, 1}});
+
+void CreateAtMixedDepths(benchmark::State& state) {
+    const PlayedGame played(MakeWalkers(true, false));
+    for (auto _ : state)
+        for (int number = 0; number < 20000; ++number)
+            Instance_CreateAtDepth(0, 0, 0, number * 7919 % 20000);
+}
+BENCHMARK(CreateAtMixedDepths)->Unit(benchmark::kMillisecond)->Iterations(1);
 
 } // namespace

@@ -16,7 +16,8 @@ namespace {
 
 bool Belongs(const CInstance& instance) {
     return instance.object &&
-           (g_AllObjectsTracked || instance.object->NeedsCollisionTree() || instance.Has(INSTANCE_SOLID));
+           (g_AllObjectsTracked || instance.object->NeedsCollisionTree() || instance.Has(INSTANCE_SOLID)) &&
+           instance.IsInCurrentRoom();
 }
 
 } // namespace
@@ -29,7 +30,7 @@ void CInstance::MarkCollisionDirty() {
 }
 
 void CInstance::MarkCollisionCandidate() {
-    if (!object || !object->hasCollisionEvents) return;
+    if (!object || !object->hasCollisionEvents || !IsInCurrentRoom()) return;
     g_CollisionCandidates.Remove(this);
     g_CollisionCandidates.AddFirst(this);
 }

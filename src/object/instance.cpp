@@ -72,7 +72,7 @@ void CInstance::Unlink() {
 void Instance_NotifyDestroyed(CInstance* instance) {
     ActivationChangeList.Remove(instance);
     InstanceList<&CInstance::depthLink>::Leave(instance);
-    ChangedObjectList.Remove(instance);
+    if (ChangedObjectList.Remove(instance)) instance->Set(INSTANCE_OBJECT_CHANGED, false);
     if (!instance->roomLink.list) return;
     RoomInstanceList::Leave(instance);
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
@@ -138,18 +138,21 @@ void CInstance::SetObject(int32_t index, bool joinObjectLists) {
 }
 
 void CInstance::ChangeObjectDeferred(int32_t index) {
-    ChangedObjectList.AddLast(this);
-    Set(INSTANCE_OBJECT_CHANGED);
+    const bool isHere = IsInCurrentRoom(); // a room that rests catches up when it wakes
+    if (isHere) {
+        ChangedObjectList.AddLast(this);
+        Set(INSTANCE_OBJECT_CHANGED);
+    }
     object_index = index;
     object = Object_Get(index);
     if (!object) return;
     if (!LayersEnabled) {
         depth = static_cast<float>(object->depth);
-        DepthChangeList.AddLast(this);
+        if (isHere) DepthChangeList.AddLast(this);
     }
     TakeFromObject();
     if (physicsObject) Instance_FreePhysicsBody(this);
-    if (object->usesPhysics) CreatePhysicsBody(nullptr);
+    if (isHere && object->usesPhysics) CreatePhysicsBody(nullptr);
 }
 
 void CInstance::TakeFromObject() {
@@ -170,12 +173,30 @@ void CInstance_ApplyObjectChange(CInstance* instance) {
     if (CurrentInstances->active.Remove(instance)) CurrentInstances->InsertByDepth(instance);
 }
 
+// --- the lists of a room -----------------------------------------------------------------------------------
+
+void RoomInstanceList::AddByDepth(CInstance* instance) {
+    if (instance->IsInARoom()) return;
+    instance->sortedDepth = std::isnan(instance->depth) ? INFINITY : instance->depth;
+    InsertAfter(byDepth.AddLast(instance->sortedDepth, instance), instance);
+}
+
+bool RoomInstanceList::Remove(CInstance* instance) {
+    if (!Contains(instance)) return false;
+    const auto ifEqual = [=](CInstance* neighbour) {
+        return neighbour && neighbour->sortedDepth == instance->sortedDepth ? neighbour : nullptr;
+    };
+    if (!ifEqual(Next(instance))) byDepth.RemoveLast(instance->sortedDepth, ifEqual(Previous(instance)));
+    return InstanceList::Remove(instance);
+}
+
+void RoomInstanceList::Leave(CInstance* instance) {
+    auto* list = static_cast<InstanceList*>(const_cast<void*>(instance->roomLink.list));
+    if (list) static_cast<RoomInstanceList*>(list)->Remove(instance);
+}
+
 void RoomInstances::InsertByDepth(CInstance* instance) {
-    CInstance* before = active.Last();
-    while (before && before->sortedDepth > instance->depth)
-        before = RoomInstanceList::Previous(before);
-    active.InsertAfter(before, instance);
-    instance->sortedDepth = instance->depth;
+    active.AddByDepth(instance);
     g_ActiveSnapshotStale = true;
 }
 
@@ -193,7 +214,8 @@ namespace {
 constexpr uint32_t MEMBERSHIP =
     INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST | INSTANCE_IN_COLLISION_TREE;
 // A copy begins its own life, even one that is made while the original dies.
-constexpr uint32_t END_OF_LIFE = INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_PENDING_RUNS_EVENT;
+constexpr uint32_t END_OF_LIFE =
+    INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP | INSTANCE_PENDING_RUNS_EVENT;
 
 } // namespace
 
@@ -318,7 +340,7 @@ void CInstance::UpdateSimpleDrawFlag() {
 void CInstance::SetDepth(float value) {
     if (depth == value) return;
     depth = value;
-    DepthChangeList.AddLast(this);
+    if (IsInCurrentRoom() && !Has(INSTANCE_DESTROYED)) DepthChangeList.AddLast(this);
 }
 
 void CInstance::SetDirection(float value) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/containers/linked_lists.h"
+#include "object/depth_index.h"
 #include "object/instance_list.h"
 #include "script/builtin_row.h"
 #include "value/objects/script_object.h"
@@ -44,6 +45,7 @@ enum InstanceFlags : uint32_t {
     INSTANCE_DESTROY_PENDING = 0x100000,    // a rollback session will destroy it later
     INSTANCE_MANAGED = 0x200000,            // a rollback session looks after it
     INSTANCE_PENDING_RUNS_EVENT = 0x400000, // the later destroy runs the Destroy event
+    INSTANCE_CLEANED_UP = 0x800000,         // its Clean Up event has run, or is running
 
     INSTANCE_DEAD = INSTANCE_DESTROYED | INSTANCE_DESTROY_PENDING,
     INSTANCE_DEAD_OR_INACTIVE = INSTANCE_DEAD | INSTANCE_DEACTIVATED,
@@ -87,6 +89,12 @@ class CInstance : public WZObjectBase {
     }
     // Neither destroyed nor deactivated: events, motion and collisions reach it.
     bool IsAlive() const { return !Has(INSTANCE_DEAD_OR_INACTIVE); }
+
+    // Game code can hold on to an instance and run as it after it has left its room, and some instances never
+    // had one. Such an instance keeps its values, but must join no list, no layer and no tree: nothing would
+    // ever take it out again.
+    bool IsInARoom() const { return roomLink.list; }
+    bool IsInCurrentRoom() const; // not in a persistent one that rests
 
     // --- what every pass over instances looks at ---
     uint32_t instanceFlags = INSTANCE_SIMPLE_DRAW; // InstanceFlags
@@ -160,6 +168,7 @@ class CInstance : public WZObjectBase {
     // --- life ---
     // With its events. The room removes it at the end of the stage.
     void Destroy();
+    void CleanUp(); // the event, once in its life
     void Activate();
     void Deactivate();
     void SetDeactivated(bool on); // without telling ActivationChangeList
@@ -261,7 +270,20 @@ void CInstance_FreeIdHash();               // deletes all that are left, at shut
 
 // --- the instances of a room ---
 
-using RoomInstanceList = InstanceList<&CInstance::roomLink>;
+// Filled either by depth or in order of arrival, never both ways.
+class RoomInstanceList : private InstanceList<&CInstance::roomLink> {
+  public:
+    using InstanceList::AddLast, InstanceList::Contains, InstanceList::Count, InstanceList::IsEmpty;
+    using InstanceList::begin, InstanceList::end, InstanceList::First, InstanceList::Last;
+    using InstanceList::Next, InstanceList::Previous;
+
+    void AddByDepth(CInstance* instance); // after all of the same depth
+    bool Remove(CInstance* instance);     // false when it is not in this list
+    static void Leave(CInstance* instance);
+
+  private:
+    DepthIndex<float, CInstance> byDepth;
+};
 
 // The part of a live room that this folder works on; the room owns it.
 struct RoomInstances {
@@ -269,11 +291,15 @@ struct RoomInstances {
     RoomInstanceList deactivated; // in order of arrival
     bool persistent = false;      // the room stays as it is while others are played
 
+    bool Holds(const CInstance* instance) const {
+        return active.Contains(instance) || deactivated.Contains(instance);
+    }
     void InsertByDepth(CInstance* instance); // into the active list
     void Add(CInstance* instance);           // the same for a new one, which gets its place in the id table
 };
 // Of the current room, null while there is none. Room_SetCurrent keeps it right.
 extern RoomInstances* CurrentInstances;
+inline bool CInstance::IsInCurrentRoom() const { return CurrentInstances && CurrentInstances->Holds(this); }
 
 // How many instances a rollback session will destroy later.
 extern int32_t PendingDestroyCount;

@@ -60,7 +60,11 @@ void Room_DeleteLive(int32_t index) {
     constexpr uint32_t WITHOUT_EVENT = INSTANCE_DESTROYED | INSTANCE_DEACTIVATED | INSTANCE_PERSISTENT;
     if (LayersEnabled)
         for (CInstance* instance : room->active)
-            if (!instance->Has(WITHOUT_EVENT)) Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0);
+            if (!instance->Has(WITHOUT_EVENT)) instance->CleanUp();
+    // Those events may have put an end to some that were packed already.
+    std::erase_if(CarriedInstances, [&](const CarriedInstance& carried) {
+        return room->Holds(carried.instance) && carried.instance->Has(INSTANCE_DEAD | INSTANCE_CLEANED_UP);
+    });
     for (const CarriedInstance& carried : CarriedInstances)
         if (room->active.Contains(carried.instance)) room->RemoveInstance(carried.instance);
     for (const RoomView& view : room->views)
@@ -89,7 +93,7 @@ void CRoom::CopyFrom(const CRoom& source, bool createInstances) {
     creationCode = source.creationCode;
     physics = source.physics;
     tiles = source.tiles;
-    Layer_CopyAll(*this, source);
+    Layer_CopyAll(*this, source, !createInstances);
     if (!createInstances) {
         placedInstances = source.placedInstances;
         return;
@@ -166,6 +170,14 @@ namespace {
 constexpr int64_t FRAMES_KEPT = 60; // a session with other players can go back as far
 constexpr int32_t MANY_DEAD = 250;  // it is quicker to build a new collision tree than to take them all out
 
+// A callback can destroy an instance of a room that rests.
+CRoom& RoomOf(const CInstance* instance, CRoom& likely) {
+    if (likely.Holds(instance)) return likely;
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room && room->Holds(instance)) return *room;
+    return likely;
+}
+
 } // namespace
 
 void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
@@ -174,7 +186,7 @@ void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
     const bool rebuildsTree = DeadInstances.Count() > MANY_DEAD;
     if (rebuildsTree) CollisionTree_Reset();
     for (CInstance* instance : DeadInstances)
-        Delete(instance);
+        RoomOf(instance, *this).Delete(instance);
     if (rebuildsTree) CollisionTree_Rebuild(false);
 }
 
@@ -187,7 +199,7 @@ void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
         if (instance->Has(INSTANCE_PENDING_RUNS_EVENT)) {
             instance->Destroy();
         } else {
-            Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0);
+            instance->CleanUp();
             Instance_MarkDestroyed(instance);
         }
     }
@@ -195,7 +207,7 @@ void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
 
 void CRoom::CleanUpPersistentInstances() {
     for (CInstance* instance : active)
-        if (instance->Has(INSTANCE_PERSISTENT)) Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0);
+        if (instance->Has(INSTANCE_PERSISTENT)) instance->CleanUp();
 }
 
 // --- instances that leave ----------------------------------------------------------------------------------
@@ -211,6 +223,9 @@ void CRoom::RemoveInstance(CInstance* instance) {
 // The collector frees it once nothing refers to it any more.
 void CRoom::Delete(CInstance* instance) {
     Layer_RemoveInstance(*this, *instance);
+    if (const LayerInstanceElement* place = Layer_FindInstanceElement(this, instance->id);
+        place && !place->instance)
+        Layer_DestroyElement(this, place->id, true, false); // that was kept for it while the room rested
     instance->RemoveFromIdMap();
     instance->Unlink();
     GCObjectContainer_Remove(instance);

@@ -126,9 +126,10 @@ bool GetLayer(CInstance* self, int, RValue& result) {
     return true;
 }
 bool SetLayer(CInstance* self, int, const RValue& value) {
-    CRoom* room = Room_Current();
     const int32_t id = Real_ToInt32(RValue_GetReal(value));
-    if (room) Layer_RemoveInstance(*room, *self);
+    if (!self->IsInCurrentRoom()) return true;
+    CRoom* room = Room_Current();
+    Layer_RemoveInstance(*room, *self);
     self->layer = id;
     if (RoomLayer* layer = Layer_FindByID(room, id)) Layer_AddInstance(*room, *layer, *self);
     return true;

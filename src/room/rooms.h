@@ -130,6 +130,7 @@ class CRoom : public EngineObject, public RoomInstances {
 
     // --- layers; layers.h has what changes them ---
     LinkedRow<RoomLayer> layers; // the smallest depth first, which is in front
+    DepthIndex<int32_t, RoomLayer> layersByDepth;
     CRobinHoodMap<int32_t, RoomLayer*> layersById{128};
     CRobinHoodMap<int32_t, LayerElement*> elementsById{128};
     CRobinHoodMap<int32_t, LayerInstanceElement*> elementsByInstance{128};

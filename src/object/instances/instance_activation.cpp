@@ -17,12 +17,12 @@ void CInstance::SetDeactivated(bool on) {
 }
 
 void CInstance::Activate() {
-    if (Has(INSTANCE_IN_DEACTIVATED_LIST)) ActivationChangeList.AddLast(this);
+    if (IsInCurrentRoom() && Has(INSTANCE_IN_DEACTIVATED_LIST)) ActivationChangeList.AddLast(this);
     SetDeactivated(false);
 }
 
 void CInstance::Deactivate() {
-    if (!Has(INSTANCE_IN_DEACTIVATED_LIST)) ActivationChangeList.AddLast(this);
+    if (IsInCurrentRoom() && !Has(INSTANCE_IN_DEACTIVATED_LIST)) ActivationChangeList.AddLast(this);
     SetDeactivated(true);
 }
 

@@ -46,13 +46,14 @@ void instance_create_layer(RValue& result, CInstance*, CInstance*, int argc, RVa
 void instance_copy(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
     result = RValue::Real(-1);
     const CInstance* original = Caller_AsInstance(self);
-    if (!original || !CurrentInstances) return;
+    if (!original || !original->IsInARoom() || !CurrentInstances) return;
     const int32_t id = ++LastInstanceID;
     auto* copy = new CInstance(original->x, original->y, id, original->object_index, true);
     copy->CopyFrom(*original, true);
     copy->id = id;
     copy->Set(INSTANCE_ON_LAYER, false);
     Instance_JoinRoom(copy, nullptr);
+    if (copy->Has(INSTANCE_DEACTIVATED)) copy->Deactivate(); // so that the room moves it to its list
     if (Arg_GetBool(args, 0)) {
         Instance_PerformEvent(copy, copy, EVENT_PRE_CREATE, 0);
         Instance_PerformEvent(copy, copy, EVENT_CREATE, 0);

@@ -13,8 +13,6 @@ bool CanChangeInto(int32_t object) {
     return false;
 }
 
-void RunCleanUp(CInstance* instance) { Instance_PerformEvent(instance, instance, EVENT_CLEAN_UP, 0); }
-
 void DestroyLater(CInstance* instance, bool executeEvent) {
     if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
     instance->Set(INSTANCE_DESTROY_PENDING);
@@ -37,10 +35,11 @@ std::vector<WZObjectBase*> Gather(int32_t target, WZObjectBase* self, WZObjectBa
 
 void CInstance::ChangeObject(int32_t index, bool performEvents) {
     if (!CanChangeInto(index)) return;
-    if (index == object_index) return;
-    if (performEvents && !Has(INSTANCE_DESTROY_RAN)) {
+    if (index == object_index || !IsInARoom()) return;
+    if (performEvents && !Has(INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP)) {
         Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
-        RunCleanUp(this);
+        Instance_PerformEvent(this, this, EVENT_CLEAN_UP,
+                              0); // of the old object: the new one has its own to come
     }
     ChangeObjectDeferred(index);
     if (performEvents) {
@@ -64,11 +63,18 @@ void Instance_MarkDestroyed(CInstance* instance) {
     (instance->Has(INSTANCE_DEACTIVATED) ? g_DeactivatedSnapshotStale : g_ActiveSnapshotStale) = true;
 }
 
+void CInstance::CleanUp() {
+    if (Has(INSTANCE_CLEANED_UP)) return;
+    Set(INSTANCE_CLEANED_UP);
+    Instance_PerformEvent(this, this, EVENT_CLEAN_UP, 0);
+}
+
 void CInstance::Destroy() {
-    if (Has(INSTANCE_DESTROY_RAN)) return;
+    if (Has(INSTANCE_DESTROY_RAN) || !IsInARoom()) return;
     Set(INSTANCE_DESTROY_RAN);
-    Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
-    RunCleanUp(this);
+    // After Clean Up, the Destroy event would work with what has been freed.
+    if (!Has(INSTANCE_CLEANED_UP)) Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
+    CleanUp();
     Instance_MarkDestroyed(this);
 }
 
@@ -85,14 +91,14 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
         const bool managed = instance->Has(INSTANCE_MANAGED);
         if (managed && ManagedDrawCounter > 0)
             Error_Raise("Unable to destroy managed object during draw event");
-        if (instance->Has(INSTANCE_DESTROYED | INSTANCE_DEACTIVATED)) continue;
+        if (instance->Has(INSTANCE_DESTROYED | INSTANCE_DEACTIVATED) || !instance->IsInARoom()) continue;
         if (managed && !immediate && Run_IsRollbackManaged()) {
             DestroyLater(instance, executeEvent);
         } else if (executeEvent) {
             instance->Destroy();
         } else if (!instance->Has(INSTANCE_DESTROY_RAN)) {
             instance->Set(INSTANCE_DESTROY_RAN);
-            RunCleanUp(instance);
+            instance->CleanUp();
             Instance_MarkDestroyed(instance);
         }
     }

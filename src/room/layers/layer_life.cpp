@@ -48,7 +48,7 @@ void DeleteHolderOf(CRoom& room, const CInstance& instance) {
 
 void Bind(CRoom& room, LayerInstanceElement& element) {
     CInstance* instance = CInstance_FindById(element.instanceID);
-    if (!instance) return;
+    if (!instance || !room.Holds(instance)) return;
     if (instance->Has(INSTANCE_ON_LAYER)) DeleteHolderOf(room, *instance);
     room.elementsByInstance.Insert(element.instanceID, &element);
     element.instance = instance;
@@ -85,7 +85,7 @@ void Layer_ReleaseElementRuntime(CRoom& room, LayerElement& element) {
     if (!element.runtimeCreated) return;
     element.runtimeCreated = false;
     if (auto* holder = Element_As<LayerInstanceElement>(&element)) {
-        if (CInstance* instance = CInstance_FindById(holder->instanceID)) TakeOffLayer(*instance);
+        if (holder->instance) TakeOffLayer(*holder->instance);
         holder->instance = nullptr;
     } else if (const auto* sequence = Element_As<LayerSequenceElement>(&element)) {
         const int id = sequence->instanceID;
@@ -206,35 +206,17 @@ void Merge(CRoom& room, RoomLayer& layer, RoomLayer& into) {
         const auto* holder = Element_As<LayerInstanceElement>(element);
         if (holder && holder->instance) holder->instance->layer = into.id;
     }
-    MoveDeactivatedToEnd(into);
+    if (!room.deactivated.IsEmpty()) MoveDeactivatedToEnd(into);
     Layer_Drop(room, layer);
-}
-
-void Move(CRoom& room, RoomLayer& layer, RoomLayer* behind) {
-    if (behind == &layer || behind == layer.next) return;
-    room.layers.Remove(&layer);
-    room.layers.InsertBefore(behind, &layer);
 }
 
 } // namespace
 
-// Among layers of the same depth it comes to stand on the side that it came from.
 void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge) {
-    const bool movesBack = depth > layer.depth;
-    layer.depth = depth;
-    if (!movesBack) {
-        RoomLayer* behind = &layer;
-        while (behind->previous && behind->previous->depth >= depth)
-            behind = behind->previous;
-        return Move(room, layer, behind);
-    }
-    RoomLayer* behind = layer.next;
-    while (behind && behind->depth <= depth) {
-        if (merge && behind->depth == depth && behind->managed && layer.managed)
-            return Merge(room, layer, *behind);
-        behind = behind->next;
-    }
-    Move(room, layer, behind);
+    if (depth == layer.depth) return;
+    RoomLayer* into =
+        merge && layer.managed && depth > layer.depth ? Layer_FindManaged(room, depth) : nullptr;
+    into ? Merge(room, layer, *into) : Layer_MoveToDepth(room, layer, depth);
 }
 
 // --- the room ----------------------------------------------------------------------------------------------

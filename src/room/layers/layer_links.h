@@ -11,6 +11,8 @@ int32_t Layer_TakeElementID();
 void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> layer); // after all layers of the same depth
 void Layer_Drop(CRoom& room, RoomLayer& layer);                 // an empty one
 RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth);        // made when there is none
+RoomLayer* Layer_FindManaged(const CRoom& room, int32_t depth); // the first one; null when there is none
+void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth);
 
 constexpr int64_t MOST_TILEMAP_CELLS = 1 << 28;
 

@@ -277,16 +277,17 @@ std::unique_ptr<RoomLayer> Copy(const RoomLayer& source) {
 
 } // namespace
 
-void Layer_CopyAll(CRoom& live, const CRoom& source) {
-    Layer_FreeAll(live);
-    live.ClearFXLayers();
+void Layer_CopyAll(CRoom& copy, const CRoom& source, bool isTemplate) {
+    Layer_FreeAll(copy);
+    copy.ClearFXLayers();
     for (const RoomLayer* original : source.layers) {
         std::unique_ptr<RoomLayer> newLayer = Copy(*original);
         RoomLayer& layer = *newLayer;
-        Layer_Link(live, std::move(newLayer));
-        if (FX_GetHostOfStruct(layer.effect.Get())) live.AddFXLayer(layer.id);
+        Layer_Link(copy, std::move(newLayer));
+        if (FX_GetHostOfStruct(layer.effect.Get())) copy.AddFXLayer(layer.id);
         if (layer.HasScript()) Layer_MakeScriptInstance();
+        // Only a live room turns the elements round: templates hold them in reverse.
         for (LayerElement* element : original->elements)
-            Layer_InsertElement(live, layer, Copy(element), false);
+            Layer_InsertElement(copy, layer, Copy(element), isTemplate);
     }
 }

@@ -34,13 +34,42 @@ RoomLayer::~RoomLayer() {
         delete element;
 }
 
+namespace {
+
+RoomLayer* After(const CRoom& room, const RoomLayer* layer) {
+    return layer ? layer->next : room.layers.First();
+}
+
+// Null when all lie in front of that depth.
+RoomLayer* FirstFrom(const CRoom& room, int32_t depth) {
+    return After(room, room.layersByDepth.LastBelow(depth));
+}
+
+void LeaveDepthIndex(CRoom& room, const RoomLayer& layer) {
+    const auto ifEqual = [&](RoomLayer* neighbour) {
+        return neighbour && neighbour->depth == layer.depth ? neighbour : nullptr;
+    };
+    if (!ifEqual(layer.next)) room.layersByDepth.RemoveLast(layer.depth, ifEqual(layer.previous));
+}
+
+} // namespace
+
 void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> newLayer) {
     RoomLayer* layer = newLayer.release();
-    RoomLayer* behind = room.layers.First();
-    while (behind && behind->depth <= layer->depth)
-        behind = behind->next;
-    room.layers.InsertBefore(behind, layer);
+    room.layers.InsertBefore(After(room, room.layersByDepth.AddLast(layer->depth, layer)), layer);
     room.layersById.Insert(layer->id, layer);
+}
+
+// It passes all layers of the new depth.
+void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth) {
+    LeaveDepthIndex(room, layer);
+    const bool movesBack = depth > layer.depth;
+    layer.depth = depth;
+    RoomLayer* behind = After(room, movesBack ? room.layersByDepth.AddLast(depth, &layer)
+                                              : room.layersByDepth.AddFirst(depth, &layer));
+    if (behind == &layer) return; // a walk that is about to reach it must still do so
+    room.layers.Remove(&layer);
+    room.layers.InsertBefore(behind, &layer);
 }
 
 namespace {
@@ -80,15 +109,19 @@ CRoom* Layer_GetTargetRoom() {
     return chosen ? chosen : Room_Current();
 }
 
+RoomLayer* Layer_FindManaged(const CRoom& room, int32_t depth) {
+    for (RoomLayer* layer = FirstFrom(room, depth); layer && layer->depth == depth; layer = layer->next)
+        if (layer->managed) return layer;
+    return nullptr;
+}
+
 RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth) {
-    for (RoomLayer* layer : room.layers) {
-        if (layer->depth > depth) break;
-        if (layer->depth == depth && layer->managed) return layer;
-    }
-    return Layer_CreateManaged(room, depth);
+    RoomLayer* layer = Layer_FindManaged(room, depth);
+    return layer ? layer : Layer_CreateManaged(room, depth);
 }
 
 void Layer_Drop(CRoom& room, RoomLayer& layer) {
+    LeaveDepthIndex(room, layer);
     room.layers.Remove(&layer);
     room.layersById.Remove(layer.id);
     delete &layer;
@@ -165,9 +198,7 @@ int32_t Layer_AddElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerEle
 
 int32_t Layer_AddElementAtDepth(CRoom& room, int32_t depth, std::unique_ptr<LayerElement> element,
                                 bool createRuntime, bool makeLayer) {
-    RoomLayer* layer = makeLayer ? Layer_GetManaged(room, depth) : room.layers.First();
-    while (layer && layer->depth < depth)
-        layer = layer->next;
+    RoomLayer* layer = makeLayer ? Layer_GetManaged(room, depth) : FirstFrom(room, depth);
     if (!layer || layer->depth != depth) return -1;
     return Layer_AddElement(room, *layer, std::move(element), createRuntime);
 }

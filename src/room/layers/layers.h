@@ -243,5 +243,5 @@ void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge);
 // After how many frames the animation of an element begins again; 0 without a sprite.
 int32_t Layer_SpriteFrameCount(int32_t spriteIndex);
 
-// All layers of a template, for the live room that has none yet.
-void Layer_CopyAll(CRoom& live, const CRoom& source);
+// All layers of a template, for a live room or for another template.
+void Layer_CopyAll(CRoom& copy, const CRoom& source, bool isTemplate);

@@ -83,17 +83,22 @@ void PackPersistentInstances(CRoom& room) {
         room.RemoveInstance(carried.instance);
 }
 
-// Its instances stay in it, and are nowhere else to be found.
+void LeaveCameras(const CRoom& room) {
+    for (const RoomView& view : room.views)
+        if (CCamera* camera = Cameras.GetCamera(view.view_camera)) camera->keptWithRoom = room.persistent;
+    if (LayersEnabled) Cameras.Clear();
+}
+
+// Its instances stay in it, and are nowhere else to be found. Their elements keep their places on the layers.
 void PutRoomToSleep(CRoom& room) {
-    for (CInstance* instance : room.active) {
-        if (instance->Has(INSTANCE_DEAD_OR_INACTIVE | INSTANCE_PERSISTENT)) continue;
-        const int32_t layer = instance->layer;
-        Object_RemoveInstance(instance);
-        Layer_RemoveInstance(room, *instance);
-        instance->layer = layer; // to which it comes back
-        instance->RemoveFromIdMap();
-    }
     Layer_EndRoom(room);
+    UpdateActiveLists();
+    for (CInstance* instance : room.active) {
+        Object_RemoveInstance(instance);
+        instance->RemoveFromIdMap();
+        if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance->id))
+            instance->layer = place->layer->id;
+    }
     CollisionTree_Reset();
 }
 
@@ -102,9 +107,6 @@ void PutRoomToSleep(CRoom& room) {
 void EndRoom(bool gameEnds) {
     CRoom* room = Room_Current();
     if (!room) return;
-    for (const RoomView& view : room->views)
-        if (CCamera* camera = Cameras.GetCamera(view.view_camera)) camera->keptWithRoom = room->persistent;
-    if (LayersEnabled) Cameras.Clear();
     Settle(*room, true);
     RunLastEvents(*room, gameEnds);
     room->ApplyActivation();
@@ -112,6 +114,7 @@ void EndRoom(bool gameEnds) {
     PackPersistentInstances(*room);
     Settle(*room, true);
     g_ActiveSnapshotStale = true;
+    LeaveCameras(*room); // only now is it settled whether the room is kept
     if (room->persistent) {
         PutRoomToSleep(*room);
     } else {
@@ -141,9 +144,19 @@ void WakeRoom(CRoom& room) {
     }
     for (CInstance* instance : room.deactivated) {
         ResetPhysics(room, *instance);
+        instance->AddToIdMap(); // a room with the same ids may have been played since
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     CollisionTree_Rebuild(true);
+}
+
+// Callbacks may have changed instances while they rested or travelled, when no list could take note of it.
+void CatchUp(CRoom& room, bool hasRested) {
+    room.ApplyActivation();
+    if (!hasRested) return;
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (CInstance* instance : *list)
+            if (LayersEnabled || instance->depth != instance->sortedDepth) DepthChangeList.AddLast(instance);
 }
 
 void BuildRoom(int32_t index) {
@@ -168,6 +181,10 @@ void PutOnLayer(CRoom& room, CInstance& instance, RoomLayer* layer) {
 // A persistent room has kept an instance of its own for this one, which goes on with what the other has
 // become.
 void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
+    if (held.Has(INSTANCE_IN_DEACTIVATED_LIST)) {
+        held.Activate();
+        room.ApplyActivation();
+    }
     Layer_RemoveInstance(room, held);
     held.CopyFrom(*carried.instance, true);
     PutOnLayer(room, held, FindLayer(room, carried));
@@ -196,7 +213,7 @@ void Unpack(CRoom& room, const CarriedInstance& carried) {
 void UnpackPersistentInstances(CRoom& room) {
     for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
         CInstance* held = CInstance_FindById(carried.instance->id);
-        if (held && room.active.Contains(held))
+        if (held && room.Holds(held))
             ContinueAs(room, *held, carried);
         else
             Unpack(room, carried);
@@ -255,6 +272,7 @@ void GotoRoom(int32_t index, bool gameStarts) {
     Layer_StartRoom(room);
     GR_SizeWindowForRoom();
     UnpackPersistentInstances(room);
+    CatchUp(room, !isNew);
     if (isNew) RunCreationEvents(room);
     Settle(room);
     if (gameStarts) TellEverybody(room, OTHER_GAME_START);
