@@ -7,7 +7,6 @@
 
 #include "builtins/merge_sort.h"
 #include "script/builtin_functions.h"
-#include "script/errors.h"
 #include "value/collector/collector.h"
 #include "value/comparison.h"
 #include "value/conversions.h"
@@ -65,26 +64,6 @@ void SortTexts(Elements& elements) {
                    [](const TextKey& key) { return key.element; });
 }
 
-// The game's function, until it throws.
-class GameOrder {
-  public:
-    GameOrder(const RValue& function, WZObjectBase* self, WZObjectBase* other)
-        : function(function), self(self), other(other) {}
-
-    bool BelongsBehind(RValue& first, RValue& second) {
-        if (ExceptionInFlight.unwinding) return false;
-        ScopedValue answer;
-        RValue* arguments[] = {&first, &second};
-        Script_CallMethod(self, other, answer, 2, function, arguments);
-        return !ExceptionInFlight.unwinding && RValue_ToInt32(answer) > 0;
-    }
-
-  private:
-    const RValue& function;
-    WZObjectBase* self;
-    WZObjectBase* other;
-};
-
 } // namespace
 
 void Array_Sort(RefDynamicArrayOfRValue& array, bool ascending) {
@@ -110,9 +89,12 @@ void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& functionOrId, WZ
     std::vector<ScopedValue> elements;
     for (int index = 0; index < array.length; ++index)
         elements.push_back(ScopedValue::CopyOf(array.items[index]));
-    GameOrder order(function, self, other);
-    MergeSort(elements, [&](RValue& first, RValue& second) { return order.BelongsBehind(first, second); });
-    if (ExceptionInFlight.unwinding) return;
+    MergeSort(elements, [&](RValue& first, RValue& second) {
+        ScopedValue answer;
+        RValue* arguments[] = {&first, &second};
+        Script_CallMethod(self, other, answer, 2, function, arguments);
+        return RValue_ToInt32(answer) > 0;
+    });
 
     const int count = static_cast<int>(elements.size());
     if (array.length < count && !array.SetLength(count)) return;

@@ -9,6 +9,7 @@
 #include "value/arguments.h"
 #include "value/collector/collector.h"
 #include "value/comparison.h"
+#include "value/element_references.h"
 #include "value/objects/properties.h"
 #include "value/scoped_value.h"
 
@@ -17,11 +18,11 @@ namespace {
 bool IsArrayKind(const RValue& value) { return RValue_GetKind(value) == VALUE_ARRAY; }
 bool IsArray(const RValue& value) { return IsArrayKind(value) && value.array; }
 
-// Compiled code may hand over the place where an array is held, so that it can be replaced there.
-RValue& Referenced(RValue& argument) {
-    const bool refers =
-        RValue_GetKind(argument) == VALUE_PTR && argument.pointer && !(argument.flags & VALUE_OWNS_POINTER);
-    return refers ? *static_cast<RValue*>(argument.pointer) : argument;
+// Compiled code may hand over the place where an array is held. That place can move while an index is
+// converted, so the answer is an uncounted copy: arrays last until the next collection.
+RValue Referenced(const RValue& argument) {
+    const RValue* place = Reference_Follow(argument);
+    return place ? *place : argument;
 }
 
 // Whoever runs the code, elements are written in the name of the array's owner. Otherwise the write would go
@@ -47,6 +48,15 @@ bool ReportBadIndex(const char* name, const char* what = "variable Index") {
     if (!std::exchange(IndexOutOfRange.set, false)) return false;
     Error_Raise("%s :: %s [%d] out of range [%d]", name, what, IndexOutOfRange.index, IndexOutOfRange.length);
     return true;
+}
+
+// To the index operations one number means the array itself. To game code it is negative like any other.
+bool GetElement(RValue& result, RValue& array, CInstance* self, int index, bool forWrite = false,
+                bool grow = false) {
+    if (index != WHOLE_VALUE)
+        return Array_GetIndexed(result, array, Caller_Object(self), index, forWrite, grow);
+    IndexOutOfRange = {.set = true, .index = index, .length = IsArray(array) ? array.array->length : 0};
+    return false;
 }
 
 void ReportBadArguments(const char* name, const RValue& array, int wantedCount) {
@@ -76,21 +86,23 @@ void Length2D(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 
 // With a third argument that is true, answers the place of the element, which becomes an array if it is none.
 void Get(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
-    RValue& array = Referenced(args[0]);
+    RValue array = Referenced(args[0]);
     if (!IsArrayKind(array)) {
         Error_Raise("array_get :: argument 0 is not an array %d(%08x)", array.kind, array.kind);
     } else if (!array.array) {
         Error_Raise("array_get :: takes 2 arguments");
     } else {
+        const int index = Arg_GetInt32(args, 1);
         const bool forWrite = argc > 2 && Arg_GetBool(args, 2);
         IndexOutOfRange.set = false;
-        Array_GetIndexed(result, array, Caller_Object(self), Arg_GetInt32(args, 1), forWrite);
+        if (GetElement(result, array, self, index, forWrite) && forWrite)
+            result = Reference_ToElement(*array.array, index);
         ReportBadIndex("array_get", "Index");
     }
 }
 
 void SetElement(const char* name, RValue* answer, CInstance* self, int argc, RValue* args) {
-    RValue& array = Referenced(args[0]);
+    RValue array = Referenced(args[0]);
     if (argc != 3 || !IsArray(array)) {
         ReportBadArguments(name, array, 3);
         return;
@@ -109,10 +121,14 @@ void SetPre(RValue& result, CInstance* self, CInstance*, int argc, RValue* args)
 
 // Answers the element as it was.
 void SetPost(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
-    RValue& array = Referenced(args[0]);
+    RValue array = Referenced(args[0]);
+    if (RValue_GetKind(array) == VALUE_PTR) {
+        ReportBadArguments("array_set_post", array, 3);
+        return;
+    }
     const int index = Arg_GetInt32(args, 1);
     IndexOutOfRange.set = false;
-    Array_GetIndexed(result, array, Caller_Object(self), index);
+    GetElement(result, array, self, index);
     if (ReportBadIndex("array_set_post") || !IsArray(array)) return;
     const InNameOfOwner scope(array.array);
     Array_SetIndexed(array, args[2], Caller_Object(self), index);
@@ -121,7 +137,7 @@ void SetPost(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
 // --- elements of arrays within arrays. The messages spell the names in two ways ----------------------------
 
 void Get2D(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
-    RValue& array = Referenced(args[0]);
+    RValue array = Referenced(args[0]);
     if (argc != 3 || !IsArray(array)) {
         ReportBadArguments("array_get_2D", array, 3);
         return;
@@ -129,13 +145,13 @@ void Get2D(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) 
     const int first = Arg_GetInt32(args, 1), second = Arg_GetInt32(args, 2);
     const InNameOfOwner scope(array.array);
     ScopedValue row;
-    Array_GetIndexed(row, array, Caller_Object(self), first);
+    GetElement(row, array, self, first);
     if (ReportBadIndex("array_get_2d")) return;
     if (!IsArrayKind(row)) {
         Error_Raise("array_get_2D :: first referenced entry is not an array");
         return;
     }
-    Array_GetIndexed(result, row, Caller_Object(self), second);
+    GetElement(result, row, self, second);
     ReportBadIndex("array_get_2d");
 }
 
@@ -143,7 +159,7 @@ enum class Answer { NOTHING, NEW_VALUE, OLD_VALUE };
 
 // Rows that are missing are made.
 void SetElement2D(const char* name, Answer answer, RValue& result, CInstance* self, int argc, RValue* args) {
-    RValue& array = Referenced(args[0]);
+    RValue array = Referenced(args[0]);
     if (argc != 4 || !IsArrayKind(array)) {
         ReportBadArguments(name, array, 4);
         return;
@@ -152,11 +168,11 @@ void SetElement2D(const char* name, Answer answer, RValue& result, CInstance* se
     const int first = Arg_GetInt32(args, 1), second = Arg_GetInt32(args, 2);
     const InNameOfOwner scope(array.array);
     ScopedValue place;
-    Array_GetIndexed(place, array, Caller_Object(self), first, true, true);
+    GetElement(place, array, self, first, true, true);
     if (ReportBadIndex(name)) return;
     RValue& row = *static_cast<RValue*>(place.pointer);
-    if (answer == Answer::OLD_VALUE) {
-        Array_GetIndexed(result, row, Caller_Object(self), second);
+    if (answer == Answer::OLD_VALUE || second == WHOLE_VALUE) {
+        GetElement(result, row, self, second);
         if (ReportBadIndex(name)) return;
     }
     Array_SetIndexed(row, args[3], Caller_Object(self), second);

@@ -59,7 +59,6 @@ void PerformEvent(CInstance* self, CInstance* other, int32_t objectIndex, int ty
 }
 
 void PerformEventDirect(CInstance* self, CInstance* other, int32_t objectIndex, int type, int subtype) {
-    if (ExceptionInFlight.unwinding) return;
     const CObject* object = Object_Get(objectIndex);
     const ObjectEvent* event = object ? object->GetEvent(type, subtype) : nullptr;
     if (!event) return;
@@ -88,7 +87,7 @@ void PerformEventInherited(CInstance* self, CInstance* other) {
 }
 
 void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int moment) {
-    if (RoomChangeRequest != NO_ROOM_CHANGE || ExceptionInFlight.unwinding) return;
+    if (RoomChangeRequest != NO_ROOM_CHANGE) return;
     const CTimeLine* running = TimeLine_Get(timeline);
     const CTimeLine::Moment* at = running ? running->GetMoment(moment) : nullptr;
     if (!at) return;

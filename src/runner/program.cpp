@@ -1,5 +1,6 @@
 #include "runner/program.h"
 
+#include <new>
 #include <utility>
 
 #include "core/time/timing.h"
@@ -13,6 +14,7 @@
 #include "runner/loading/packed_names.h"
 #include "runner/start_up.h"
 #include "runner/window/main_window.h"
+#include "script/reports/out_of_memory.h"
 
 int ExitCode = 0;
 
@@ -60,8 +62,12 @@ int Runner_Main() {
         UnpackFileNames(game.substr(0, game.rfind('/')));
     Words words = Host_CommandLine();
     words.insert(words.begin(), Host_ProgramPath());
-    while (!words.empty())
-        words = PlayGame(words);
+    try {
+        while (!words.empty())
+            words = PlayGame(words);
+    } catch (const std::bad_alloc&) {
+        Error_EndOutOfMemory();
+    }
     Timing_SetSchedulerResolution(0);
     return ExitCode;
 }

@@ -23,6 +23,7 @@
 #include "runner/window/main_window.h"
 #include "runner/window/splash.h"
 #include "script/errors.h"
+#include "script/reports/out_of_memory.h"
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "value/collector/collector.h"
@@ -31,7 +32,7 @@
 
 void Runner_EarlyInit() {
     MemoryManager_Init();
-    MemoryManager_SetOutOfMemoryHandler([](const char* message, bool) { Error_Raise("%s", message); });
+    MemoryManager_SetOutOfMemoryHandler([](const char* message, bool) { Error_RaiseOutOfMemory(message); });
     try {
         Timing_Init();
         GR_Draw_InitCircleTable();

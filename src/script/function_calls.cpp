@@ -1,4 +1,6 @@
 // The ways to call a function that is held as an id or as a value.
+#include <new>
+
 #include "core/profiler_marks.h"
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
@@ -6,6 +8,7 @@
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/methods.h"
+#include "script/reports/out_of_memory.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
@@ -56,7 +59,11 @@ const char* Function_CurrentName() { return CurrentBuiltin ? CurrentBuiltin->nam
 void Function_Run(const BuiltinFunction& function, RValue& result, CInstance* self, CInstance* other,
                   int argc, RValue* args) {
     CurrentBuiltinScope current(&function);
-    function.routine(result, self, other, argc, args);
+    try {
+        function.routine(result, self, other, argc, args);
+    } catch (const std::bad_alloc&) {
+        Error_RaiseOutOfMemory();
+    }
 }
 
 RValue& Function_CallBuiltin(CInstance* self, CInstance* other, RValue& result, int argc, int id,

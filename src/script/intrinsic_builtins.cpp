@@ -184,10 +184,7 @@ void TryHook(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 void TryUnhook(RValue&, CInstance*, CInstance*, int, RValue*) { VM_CloseTry(); }
 void Throw(RValue&, CInstance*, CInstance*, int, RValue* args) { Exception_RethrowIntoVM(args[0]); }
-void FinishCatch(RValue&, CInstance*, CInstance*, int, RValue*) {
-    VM_LeaveCatch();
-    Exception_Forget();
-}
+void FinishCatch(RValue&, CInstance*, CInstance*, int, RValue*) { Exception_Forget(); }
 void FinishFinally(RValue&, CInstance*, CInstance*, int, RValue*) {
     if (VM_LeaveFinally()) Exception_Unwind();
 }

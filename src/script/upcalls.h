@@ -47,8 +47,6 @@ bool VM_UnwindToHandler();
 // try, and its end, in the innermost frame. Positions are code offsets, -1 for none.
 void VM_OpenTry(int catchPosition, int finallyPosition);
 void VM_CloseTry();
-// The end of a catch block.
-void VM_LeaveCatch();
 // The end of a finally block: true when an exception had entered it, which is then in flight again.
 bool VM_LeaveFinally();
 

@@ -5,8 +5,10 @@
 #include <memory>
 #include <new>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "value/argument_scratch.h"
 #include "value/conversions.h"
 #include "value/objects/properties.h"
 #include "value/scoped_value.h"
@@ -178,7 +180,7 @@ bool argument_detail::ScratchInUse = false;
 
 namespace {
 
-// Blocks that never move. After a reset they are filled again from the first one on.
+// Blocks that never move. After a reset they are filled again.
 class ScratchArea {
   public:
     void* Alloc(size_t size) {
@@ -199,13 +201,15 @@ class ScratchArea {
     }
 
     void Reset() {
-        for (RValue* value : values) {
-            RValue_Free(*value);
-        }
-        values.clear();
-        current = 0;
-        used = 0;
+        for (; values.size() > kept.values; values.pop_back())
+            RValue_Free(*values.back());
+        current = kept.block;
+        used = kept.used;
     }
+
+    ArgScratchScope::Mark End() const { return {current, used, values.size()}; }
+
+    ArgScratchScope::Mark kept; // a reset leaves what lies before it
 
   private:
     struct Block {
@@ -242,4 +246,14 @@ RValue& ArgScratch_AllocValue() {
 void argument_detail::ResetScratch() {
     ScratchInUse = false;
     Scratch.Reset();
+}
+
+ArgScratchScope::ArgScratchScope()
+    : keptBefore(std::exchange(Scratch.kept, Scratch.End())),
+      wasInUse(std::exchange(argument_detail::ScratchInUse, false)) {}
+
+ArgScratchScope::~ArgScratchScope() {
+    Arg_ResetStringScratch();
+    Scratch.kept = keptBefore;
+    argument_detail::ScratchInUse = wasInUse;
 }

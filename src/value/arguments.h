@@ -30,7 +30,7 @@ int64_t Arg_GetInt64(const RValue* args, int index);
 void* Arg_GetPtr(const RValue* args, int index);
 int64_t Arg_GetPtrOrInt(const RValue* args, int index);
 // The string's own text, or the text of a number or struct in the scratch area. Valid until the function
-// returns; a function that runs game code in between copies it first.
+// returns, whatever game code it runs in between.
 const char* Arg_GetString(const RValue* args, int index);
 
 // Space that stays in place until the next reset: when a built-in returns to the interpreter, when an

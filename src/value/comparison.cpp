@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -131,33 +132,41 @@ namespace {
 
 using ArrayPair = std::pair<const RefDynamicArrayOfRValue*, const RefDynamicArrayOfRValue*>;
 
-// Deeper than any game nests its arrays, and shallow enough for the native stack.
-constexpr size_t MAX_ARRAY_DEPTH = 2000;
+// Two arrays of one length, and how far they are known to be equal.
+struct OpenPair {
+    const RefDynamicArrayOfRValue* left;
+    const RefDynamicArrayOfRValue* right;
+    int next = 0;
+};
 
-// Arrays can hold themselves: a pair that is being compared further out holds no difference of its own.
-int CompareArrays(const RefDynamicArrayOfRValue* left, const RefDynamicArrayOfRValue* right,
-                  std::vector<ArrayPair>& open) {
+int CompareLengths(const RefDynamicArrayOfRValue* left, const RefDynamicArrayOfRValue* right) {
     if (!left || !right) return left == right ? 0 : 1;
-    if (left->length != right->length) return right->length - left->length;
-    ArrayPair pair = std::minmax(left, right);
-    if (open.size() >= MAX_ARRAY_DEPTH || std::find(open.begin(), open.end(), pair) != open.end()) return 0;
-
-    open.push_back(pair);
-    int difference = 0;
-    for (int i = 0; i < left->length && difference == 0; ++i) {
-        const RValue& a = left->items[i];
-        const RValue& b = right->items[i];
-        difference = a.kind == VALUE_ARRAY && b.kind == VALUE_ARRAY
-                         ? CompareArrays(b.array, a.array, open)
-                         : RValue_Compare(b, a, Math_Epsilon, false);
-    }
-    open.pop_back();
-    return difference;
+    return right->length - left->length;
 }
 
 } // namespace
 
+// Without recursion, since arrays nest as deep as memory lets them. They can also hold themselves: a pair
+// that was met before holds no difference that will not be found there.
 int Array_CompareValues(const RValue& left, const RValue& right) {
-    std::vector<ArrayPair> open;
-    return CompareArrays(left.array, right.array, open);
+    int difference = CompareLengths(left.array, right.array);
+    if (difference != 0 || !left.array) return difference;
+    std::vector<OpenPair> open = {{left.array, right.array}};
+    std::set<ArrayPair> met;
+    while (!open.empty() && difference == 0) {
+        OpenPair& pair = open.back();
+        if (pair.next == pair.left->length) {
+            open.pop_back();
+            continue;
+        }
+        const RValue& a = pair.left->items[pair.next];
+        const RValue& b = pair.right->items[pair.next++];
+        if (a.kind != VALUE_ARRAY || b.kind != VALUE_ARRAY) {
+            difference = RValue_Compare(b, a, Math_Epsilon, false);
+            continue;
+        }
+        difference = CompareLengths(b.array, a.array);
+        if (a.array && met.insert(std::minmax(a.array, b.array)).second) open.push_back({b.array, a.array});
+    }
+    return difference;
 }

@@ -7,6 +7,7 @@
 #include "core/memory_manager.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
+#include "value/element_references.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
 
@@ -221,7 +222,7 @@ bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int
     if (forWrite) {
         if (RValue_GetKind(element) != VALUE_ARRAY) BecomeEmptyArray(element, array);
         RValue_Free(result);
-        result = RValue::Ptr(&element);
+        result = Reference_To(element);
         LastReferencedArray = array;
         return true;
     }

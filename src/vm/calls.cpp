@@ -41,7 +41,7 @@ void PrepareExtras(VMCallRecord& record, const VMCallee& callee) {
     }
     if (callee.swapsPrototype && record.self) {
         VMCallExtras& extras = record.Extras();
-        extras.swappedPrototype = true;
+        extras.heir = record.self;
         extras.prototype = record.self->prototype;
         record.self->SetPrototype(CCode_GetMethodPrototype(record.entry));
     }
@@ -49,7 +49,7 @@ void PrepareExtras(VMCallRecord& record, const VMCallee& callee) {
 
 void ReleaseExtras(VMCallRecord& record) {
     VMCallExtras& extras = *record.extras;
-    if (extras.swappedPrototype) record.self->SetPrototype(extras.prototype);
+    if (extras.heir) extras.heir->SetPrototype(extras.prototype);
     VM_FreeTries(extras);
     const bool isKept = record.entry && record.entry->flags & CODE_KEEPS_LOCALS;
     if (extras.ownsLocals && !isKept) WZObjectBase::Dispose(extras.locals);

@@ -1,12 +1,16 @@
 #include "vm/decoded_code.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 
+#include "script/builtin_functions.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/upcalls.h"
+#include "value/conversions.h"
 #include "vm/upcalls.h"
 
 uint32_t VM_CodeGeneration = 1;
@@ -58,17 +62,18 @@ bool IsKnownOpcode(uint8_t opcode) {
 
 bool Branches(uint8_t opcode) { return opcode >= VMOP_BRANCH && opcode <= VMOP_POP_ENV; }
 
-void ReportDamage(const VMDamage& damage) {
+} // namespace
+
+void VM_ReportDamage(const VMDamage& damage) {
     Error_Raise("The game's code is damaged: %s at byte %d", damage.what, damage.position);
 }
-
-} // namespace
 
 DecodedCode::DecodedCode(const uint8_t* code, int64_t size) : source(code) {
     ReadWords(size);
     begins.resize(words.size());
     targets.resize(words.size() + 1);
     MarkInstructions();
+    FindFinallyEnds();
 }
 
 DecodedCode::~DecodedCode() {
@@ -116,6 +121,53 @@ bool DecodedCode::IsInstruction(int position) const {
     return position >= 0 && position < Size() && position % 4 == 0 && begins[position / 4];
 }
 
+bool DecodedCode::Calls(int position, const char* builtin) const {
+    const VMInstruction instruction = At(position);
+    return instruction.Opcode() == VMOP_CALL && instruction.FirstType() == VMTYPE_INT32 &&
+           Operand(position) < BuiltinFunctions.size() && BuiltinFunctions[Operand(position)].name == builtin;
+}
+
+bool DecodedCode::OpensTry(int position) const {
+    return Calls(position, "@@try_hook@@") && At(position).Short() == 2;
+}
+
+// Try statements nest like brackets. The first "@@finish_finally@@" behind a finally position closes the
+// innermost one. Any before that position ends the normal way's own copy of the code, which no exception
+// enters. Counting calls as they run would not do: such a copy need not have one.
+void DecodedCode::FindFinallyEnds() {
+    std::vector<int> open;
+    std::array<int, 2> numbers = {-1,
+                                  -1}; // the last two that were pushed: the positions of finally and catch
+    for (int position = 0; position < Size(); position = Next(position)) {
+        if (const std::optional<int> number = PushedNumber(position)) {
+            numbers = {numbers[1], *number};
+        } else if (OpensTry(position)) {
+            // A catch block may hook the position of its own statement again.
+            if (numbers[0] > position && (open.empty() || open.back() != numbers[0]))
+                open.push_back(numbers[0]);
+        } else if (!open.empty() && open.back() <= position && Calls(position, "@@finish_finally@@")) {
+            finallyEnds.emplace(open.back(), position);
+            open.pop_back();
+        }
+    }
+}
+
+std::optional<int> DecodedCode::PushedNumber(int position) const {
+    const VMInstruction instruction = At(position);
+    const bool pushes = instruction.Opcode() == VMOP_PUSH;
+    const int type = instruction.FirstType();
+    if (instruction.Opcode() == VMOP_PUSH_SHORT || (pushes && type == VMTYPE_SHORT))
+        return instruction.Short();
+    if (pushes && (type == VMTYPE_INT32 || type == VMTYPE_INT64)) return static_cast<int>(Operand(position));
+    if (!pushes || type != VMTYPE_DOUBLE) return std::nullopt;
+    return Real_ToInt32(std::bit_cast<double>(Operand(position) | uint64_t{Operand(position, 1)} << 32));
+}
+
+int DecodedCode::FinallyEnd(int begin) const {
+    const auto known = finallyEnds.find(begin);
+    return known == finallyEnds.end() ? Size() : known->second;
+}
+
 VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, bool traced) {
     return FunctionAt(entry.startOffset, entry.argumentCount, locals, traced);
 }
@@ -139,7 +191,7 @@ VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace 
         functions.push_back(std::move(function));
         return functions.back().get();
     } catch (const VMDamage& damage) {
-        ReportDamage(damage);
+        VM_ReportDamage(damage);
         return nullptr;
     }
 }
@@ -160,13 +212,14 @@ void VMFunction::Clear() {
     handlers.clear();
     localIds.clear();
     sites.clear();
+    damages.clear();
 }
 
 std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer) {
     try {
         return std::make_shared<DecodedCode>(buffer.code, buffer.size);
     } catch (const VMDamage& damage) {
-        ReportDamage(damage);
+        VM_ReportDamage(damage);
         return nullptr;
     }
 }

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "vm/instructions.h"
@@ -16,6 +18,8 @@ struct VMDamage {
     const char* what;
     int position;
 };
+
+void VM_ReportDamage(const VMDamage& damage); // as a runtime error
 
 enum class VMLocalsPlace {
     IN_FRAME,
@@ -34,6 +38,9 @@ struct DecodedCode {
     int Next(int position) const { return position + 4 + At(position).OperandSize(); }
     bool IsInstruction(int position) const;
     bool IsTarget(int position) const { return targets[position / 4]; }
+    bool OpensTry(int position) const;
+    // The position of the call that ends the finally block which begins there; Size() when it has none.
+    int FinallyEnd(int begin) const;
 
     // The function that begins at the entry's start. Damaged code is a runtime error; null while errors are
     // suppressed.
@@ -47,9 +54,13 @@ struct DecodedCode {
     void ReadWords(int64_t size);
     void MarkInstructions();
     void CheckOperand(int position) const;
+    bool Calls(int position, const char* builtin) const;
+    std::optional<int> PushedNumber(int position) const;
+    void FindFinallyEnds();
 
     std::vector<bool> begins;  // by word: an instruction
     std::vector<bool> targets; // by word: some branch leads here. One more for the end
+    std::map<int, int> finallyEnds;
     std::vector<std::unique_ptr<VMFunction>> functions;
 };
 

@@ -1,6 +1,6 @@
 // Errors of instructions, and the way of an exception to its handler. Every function keeps the try blocks
 // that are open in it; the nearest one takes the exception. All runs of the interpreter between the throw and
-// that handler end first, which ExceptionInFlight.unwinding tells everybody.
+// that handler end first, and VMUnwinding stops the engine code that stands between them.
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
@@ -124,13 +124,6 @@ bool VM_UnwindToHandler() {
 
 namespace {
 
-void DropHandled(VMCallExtras& extras) {
-    VMHandledException* handled = extras.handled;
-    extras.handled = handled->outer;
-    RValue_Free(handled->value);
-    delete handled;
-}
-
 void DropTry(VMCallExtras& extras) {
     const VMTryRecord* block = extras.tries;
     extras.tries = block->outer;
@@ -151,24 +144,17 @@ const VMStep* VM_Resume(VMExecFrame& frame) {
         DropTry(extras);
     record.self = block.self;
     record.other = block.other;
-    // Finally blocks run in the same way without an exception, and do not expect it on the stack.
-    if (!inFinally) RValue_CopyConstruct(record.Slot(block.stackSlot), ExceptionInFlight.value);
+    RValue_CopyConstruct(record.Slot(block.stackSlot), ExceptionInFlight.value);
     ExceptionInFlight.unwinding = false;
     VM_ArgumentArea = record.arguments;
     VM_ArgumentCount = record.argumentCount;
     CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
 
-    // Handlers that this exception has thrown out of will not come to their end.
-    while (extras.handled && extras.handled->level > block.level)
-        DropHandled(extras);
-    extras.handled = new VMHandledException{
-        .outer = extras.handled, .value = {}, .level = block.level, .inFinally = inFinally};
-    RValue_CopyConstruct(extras.handled->value, ExceptionInFlight.value);
+    if (inFinally) extras.waiting.push_back({block.finallyEnd, ScopedValue::CopyOf(ExceptionInFlight.value)});
 
     // A second exception must not come to the same handler again.
     const VMStep* handler = inFinally ? block.onFinally : block.onCatch;
     (inFinally ? block.onFinally : block.onCatch) = nullptr;
-    block.entered = true;
     record.step = handler;
     return handler;
 }
@@ -195,14 +181,17 @@ void VM_OpenTry(int catchPosition, int finallyPosition) {
     VMCallRecord& record = *VM_CurrentFrame->record;
     const VMStep* onCatch = HandlerAt(record, catchPosition);
     const VMStep* onFinally = HandlerAt(record, finallyPosition);
+    const int finallyEnd = onFinally ? record.function->code->FinallyEnd(finallyPosition) : -1;
     VMCallExtras& extras = record.Extras();
+    std::erase_if(extras.waiting,
+                  [=](const VMWaitingException& left) { return left.finallyEnd == finallyEnd; });
     extras.tries = new VMTryRecord{.outer = extras.tries,
                                    .self = record.self,
                                    .other = record.other,
                                    .stackSlot = record.step->a,
                                    .onCatch = onCatch,
                                    .onFinally = onFinally,
-                                   .level = extras.tries ? extras.tries->level + 1 : 0};
+                                   .finallyEnd = finallyEnd};
 }
 
 void VM_CloseTry() {
@@ -212,42 +201,23 @@ void VM_CloseTry() {
     const VMTryRecord* block = extras.tries;
     record->self = block->self;
     record->other = block->other;
-    if (block->onFinally && extras.handled) {
-        // A catch block closes its own try block when it begins.
-        if (block->entered)
-            extras.handled->finallyFollows = true;
-        else
-            ++extras.handled->finallyBlocks;
-    }
     DropTry(extras);
-}
-
-void VM_LeaveCatch() {
-    VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
-    if (!record || !record->extras || !record->extras->handled || record->extras->handled->inFinally) return;
-    VMCallExtras& extras = *record->extras;
-    const bool finallyFollows = extras.handled->finallyFollows;
-    DropHandled(extras);
-    if (finallyFollows && extras.handled) ++extras.handled->finallyBlocks;
 }
 
 bool VM_LeaveFinally() {
     VMCallRecord* record = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
-    if (!record || !record->extras || !record->extras->handled) return false;
-    VMHandledException& handled = *record->extras->handled;
-    if (handled.finallyBlocks > 0) {
-        --handled.finallyBlocks;
-        return false;
-    }
-    RValue_Assign(ExceptionInFlight.value, handled.value);
+    if (!record || !record->extras) return false;
+    std::vector<VMWaitingException>& waiting = record->extras->waiting;
+    const int position = record->function->OriginOf(record->step).position;
+    const auto entered = std::ranges::find(waiting, position, &VMWaitingException::finallyEnd);
+    if (entered == waiting.end()) return false;
+    RValue_Assign(ExceptionInFlight.value, entered->value);
     ExceptionInFlight.thrown = true;
-    DropHandled(*record->extras);
+    waiting.erase(entered);
     return true;
 }
 
 void VM_FreeTries(VMCallExtras& extras) {
-    while (extras.handled)
-        DropHandled(extras);
     while (extras.tries)
         DropTry(extras);
 }

@@ -9,8 +9,8 @@
 #include "host/os/process.h"
 #include "script/code.h"
 #include "script/errors.h"
+#include "script/reports/out_of_memory.h"
 #include "script/upcalls.h"
-#include "value/arguments.h"
 #include "value/ref_array.h"
 #include "vm/builtin_arguments.h"
 #include "vm/frame.h"
@@ -100,6 +100,18 @@ void VM_ReportStackOverflow(const char* name) {
 
 // --- runs -------------------------------------------------------------------------------------------------
 
+namespace {
+
+void RunSteps(VMExecFrame& frame, const VMStep* step) {
+    try {
+        VM_RunSteps(frame, step);
+    } catch (const std::bad_alloc&) {
+        Error_RaiseOutOfMemory();
+    }
+}
+
+} // namespace
+
 VMRun::VMRun(RValue* result, int argumentCount, RValue* arguments)
     : given(arguments), givenCount(argumentCount), areaBefore(VM_ArgumentArea), countBefore(VM_ArgumentCount),
       ownerBefore(CurrentArrayOwner) {
@@ -132,15 +144,16 @@ void VMRun::Run(const VMCallee& callee) {
 // The step where the run goes on after an exception, or null when it is over.
 const VMStep* VMRun::RunUntilHandler(const VMStep* step) {
     try {
-        VM_RunSteps(frame, step);
+        RunSteps(frame, step);
     } catch (const WZZVLException& exception) {
         if (!VM_HasExceptionHandler()) throw;
         Exception_RethrowIntoVM(exception.Value());
     } catch (VMCodeEnded) {
         return nullptr;
+    } catch (VMUnwinding) { // as if the exception had been thrown in this run
     }
-    const bool resumes = ExceptionInFlight.unwinding && ExceptionInFlight.resumeFrame == &frame;
-    if (!resumes) return nullptr;
+    if (!ExceptionInFlight.unwinding) return nullptr;
+    if (ExceptionInFlight.resumeFrame != &frame) throw VMUnwinding{};
     frame.record->step = VM_Resume(frame);
     VM_CountBranch(); // loops may lead through a handler
     return frame.record->step;
@@ -160,12 +173,11 @@ VMRun::~VMRun() {
     VM_ArgumentArea = areaBefore;
     VM_ArgumentCount = countBefore;
     CurrentArrayOwner = ownerBefore;
-    Arg_ResetStringScratch();
 }
 
 void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
                  int argc, RValue* args) {
-    if (ExceptionInFlight.unwinding) return; // whoever calls has not noticed yet
+    if (ExceptionInFlight.unwinding) return; // a destructor calls, and could take no second exception
     if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
     if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());
     code->buffer->Prepare();

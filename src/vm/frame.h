@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <vector>
 
 #include "script/link_record.h"
 #include "value/scoped_value.h"
@@ -24,27 +25,24 @@ struct VMTryRecord {
     int stackSlot;         // where a handler finds the exception; everything below is abandoned
     const VMStep* onCatch; // null for none, and once an exception has gone there
     const VMStep* onFinally;
-    int level; // how many try blocks of the function it stands in
-    bool entered = false;
+    int finallyEnd; // the position of the call that ends the finally block
 };
 
-// An exception that a handler of this function is dealing with.
-struct VMHandledException {
-    VMHandledException* outer;
-    RValue value;
-    int level; // of the try block
-    bool inFinally;
-    bool finallyFollows = false; // behind the catch block
-    int finallyBlocks = 0;       // yet to run through, though not on account of this exception
+// An exception that has entered a finally block, and goes on at its end. After a jump out of the block it
+// lies here without effect until the statement runs again.
+struct VMWaitingException {
+    int finallyEnd;
+    ScopedValue value;
 };
 
 // What only some functions need.
 struct VMCallExtras {
     VMTryRecord* tries = nullptr;
-    VMHandledException* handled = nullptr;
+    std::vector<VMWaitingException> waiting;
     WZObjectBase* locals = nullptr; // the struct that holds them, for functions that need one
     bool ownsLocals = false;
-    bool swappedPrototype = false;     // self inherits from the function's statics while it runs
+    WZObjectBase* heir =
+        nullptr; // the self of the call, if it inherits from the function's statics meanwhile
     WZObjectBase* prototype = nullptr; // what it inherited from before
 };
 

@@ -5,10 +5,14 @@
 
 #include <cstdint>
 
+#include "value/argument_scratch.h"
 #include "vm/frame.h"
 
 // Thrown by VM_Error while errors are suppressed: the run ends without a result.
 struct VMCodeEnded {};
+// Thrown at the engine code that began a run, when an exception of that run has its handler further out. It
+// is no WZZVLException, which engine code takes for one that nobody handles.
+struct VMUnwinding {};
 
 bool VM_HasExceptionHandler();
 
@@ -26,6 +30,7 @@ class VMRun {
     RValue* PlaceArguments();
     const VMStep* RunUntilHandler(const VMStep* step);
 
+    ArgScratchScope scratch; // the texts of the built-in that runs this code stay
     VMExecFrame frame;
     RValue* given;
     int givenCount;

@@ -42,7 +42,7 @@ void CountGiven(RValue& result, CInstance*, CInstance*, int argc, RValue* args) 
 void CallBack(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
     RValue* rest[] = {&args[1]};
     Script_CallMethod(Caller_Object(self), Caller_Object(other), result, argc - 1, args[0], rest);
-    if (!ExceptionInFlight.unwinding) Notes += "back ";
+    Notes += "back ";
 }
 
 const std::initializer_list<TestFunction> FUNCTIONS = {

@@ -13,6 +13,15 @@ bool CanChangeInto(int32_t object) {
     return false;
 }
 
+// The instance is gone afterwards, even if its Clean Up event throws.
+void CleanUpAndMark(CInstance* instance) {
+    struct Marker {
+        ~Marker() { Instance_MarkDestroyed(instance); }
+        CInstance* instance;
+    } marker{instance};
+    instance->CleanUp();
+}
+
 void DestroyLater(CInstance* instance, bool executeEvent) {
     if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
     instance->Set(INSTANCE_DESTROY_PENDING);
@@ -72,10 +81,14 @@ void CInstance::CleanUp() {
 void CInstance::Destroy() {
     if (Has(INSTANCE_DESTROY_RAN) || !IsInARoom()) return;
     Set(INSTANCE_DESTROY_RAN);
-    // After Clean Up, the Destroy event would work with what has been freed.
-    if (!Has(INSTANCE_CLEANED_UP)) Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
-    CleanUp();
-    Instance_MarkDestroyed(this);
+    try {
+        // After Clean Up, the Destroy event would work with what has been freed.
+        if (!Has(INSTANCE_CLEANED_UP)) Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
+    } catch (...) {
+        Set(INSTANCE_DESTROY_RAN, false); // it lives on, and gets its Clean Up when it does end
+        throw;
+    }
+    CleanUpAndMark(this);
 }
 
 void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t target, bool executeEvent,
@@ -98,8 +111,7 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
             instance->Destroy();
         } else if (!instance->Has(INSTANCE_DESTROY_RAN)) {
             instance->Set(INSTANCE_DESTROY_RAN);
-            instance->CleanUp();
-            Instance_MarkDestroyed(instance);
+            CleanUpAndMark(instance);
         }
     }
 }

@@ -10,6 +10,7 @@
 #include "value/arguments.h"
 #include "value/collector/collector_state.h"
 #include "value/collector/object_release.h"
+#include "value/element_references.h"
 #include "value/objects/properties.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
@@ -168,17 +169,25 @@ bool CallDisposeMethods() {
         }
         bool called = false;
     } scope;
-    if (!GameRunning || Collector.disposeVariable < 0) return false;
-    for (int slot : DeadSlotsWithCare) {
-        WZObjectBase* object = Collector.table[slot];
-        if (!object || (object->flags & OBJECT_DISPOSED)) continue;
-        ScopedValue method = ScopedValue::Owning(object->GetDisposeMethod());
-        if (RValue_GetKind(method) == VALUE_UNSET) continue;
-        scope.called = true;
-        object->flags |= OBJECT_DISPOSED;
-        ScopedValue result;
-        Call_ScriptFunctionValue(object, result, method, 0, nullptr);
-    }
+    const auto callFor = [&scope](WZObjectBase* object) {
+        if (!object || (object->flags & OBJECT_DISPOSED)) return;
+        // Without the thread, objects go the way of those that are released on the spot.
+        const ScopedValue methods[] = {ScopedValue::Owning(object->GetDisposeMethod()),
+                                       Multithreaded ? ScopedValue() : GC_FindDisposeFunction(object)};
+        for (const RValue& method : methods) {
+            if (!RValue_GetMethod(method)) continue;
+            scope.called = true;
+            object->flags |= OBJECT_DISPOSED;
+            ScopedValue result;
+            Call_ScriptFunctionValue(object, result, method, 0, nullptr);
+        }
+    };
+    if (!GameRunning || (Multithreaded && Collector.disposeVariable < 0)) return false;
+    for (int slot : DeadSlotsWithCare)
+        callFor(Collector.table[slot]);
+    if (!Multithreaded)
+        for (int slot : DeadSlots)
+            callFor(Collector.table[slot]);
     return scope.called;
 }
 
@@ -196,6 +205,8 @@ void Sweep() {
             table.RemoveDead(slot);
         }
     }
+    Reference_ForgetDead(
+        [](const WZObjectBase* array) { return Collector.table[array->tableSlot] == array; });
     table.ForgetRemoved();
 }
 

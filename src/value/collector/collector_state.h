@@ -6,6 +6,7 @@
 
 #include "value/collector/collector.h"
 #include "value/collector/object_table.h"
+#include "value/scoped_value.h"
 
 // Objects are also made and deleted by static initialisers and destructors.
 template<class Value> union NeverDestroyed {
@@ -61,3 +62,6 @@ struct CollectorState {
 
 inline constinit NeverDestroyed<CollectorState> CollectorStorage;
 inline constexpr CollectorState& Collector = CollectorStorage.value;
+
+// A struct's "dispose" function, if there is one to call.
+ScopedValue GC_FindDisposeFunction(WZObjectBase* object);

@@ -104,11 +104,8 @@ void WZObjectBase::FreeContents(GCFreeList* freeList) {
 
 void WZObjectBase::FreeDeferred(GCFreeList& freeList) { FreeContents(&freeList); }
 
-namespace {
-
-// A struct's own "dispose" function, if there is one to call. The locals of a running function are no struct
-// that anybody disposes of, whatever their names are.
-ScopedValue FindDisposeFunction(WZObjectBase* object) {
+// The locals of a running function are no struct that anybody disposes of, whatever their names are.
+ScopedValue GC_FindDisposeFunction(WZObjectBase* object) {
     ScopedValue function;
     const bool isStruct = object->objectKind == OBJECT_STRUCT && !object->slots;
     const bool isLocals = object->className && std::strcmp(object->className, "Locals") == 0;
@@ -116,10 +113,8 @@ ScopedValue FindDisposeFunction(WZObjectBase* object) {
     return function;
 }
 
-} // namespace
-
 void WZObjectBase::Dispose(WZObjectBase* object) {
-    ScopedValue function = FindDisposeFunction(object);
+    ScopedValue function = GC_FindDisposeFunction(object);
     if (RValue_GetMethod(function) && !(object->flags & OBJECT_DISPOSED)) {
         // The function may store the object somewhere, so whether it is dead is now for the collector to say.
         object->flags |= OBJECT_DISPOSED;

@@ -20,10 +20,11 @@ WZObjectBase* Method_CreatePrototype(CScriptRef::Routine toString) {
 }
 
 void Method_ToString(RValue& result, CInstance* self, CInstance*, int, RValue*) {
-    // Routines name their caller CInstance; this one is only called for methods.
-    auto* method = reinterpret_cast<CScriptRef*>(self);
-    std::string text = "function";
-    if (method->functionName) text = text + " " + method->functionName;
+    // Routines name their caller CInstance. Game code can give this one to any struct.
+    const auto* object = reinterpret_cast<WZObjectBase*>(self);
+    const bool isMethod = object && object->objectKind == OBJECT_METHOD;
+    const char* name = isMethod ? static_cast<const CScriptRef*>(object)->functionName : nullptr;
+    const std::string text = name ? std::string("function ") + name : "function";
     RValue_SetString(result, text.c_str());
 }
 

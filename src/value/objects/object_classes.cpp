@@ -77,23 +77,23 @@ namespace {
 void AppendMembers(std::string& text, WZObjectBase* object, WZObjectBase* self, bool& first) {
     if (!object->Variables()) return;
     // A getter or toString may change the object.
-    std::vector<VariableMap::Entry> members;
+    std::vector<int> ids;
     for (const VariableMap::Entry& member : *object->Variables())
-        members.push_back(member);
-    for (const VariableMap::Entry& member : members) {
-        RValue& cell = *member.value;
-        const uint32_t kind = RValue_GetKind(cell);
+        ids.push_back(member.key);
+    for (const int id : ids) {
+        RValue* cell = object->FindVar(id);
+        const uint32_t kind = cell ? RValue_GetKind(*cell) : VALUE_UNSET;
         if (kind == VALUE_UNSET) continue;
         if (!first) text += ", ";
         first = false;
-        text += Code_Variable_GetName(member.key);
+        text += Code_Variable_GetName(id);
         text += " : ";
         if (kind == VALUE_UNDEFINED) {
             text += "undefined";
             continue;
         }
         ScopedValue value;
-        Array_GetIndexed(value, cell, self, WHOLE_VALUE);
+        Array_GetIndexed(value, *cell, self, WHOLE_VALUE);
         TextBuffer_AppendValue(text, value);
     }
 }

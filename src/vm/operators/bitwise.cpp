@@ -147,8 +147,8 @@ RValue ShiftedOperands(uint32_t word, const VMOperand& value, const VMOperand& c
     const int64_t bits = count.AsInt64();
     if (value.type == VMOperand::INT32 && count.type != VMOperand::INT64) {
         const auto narrow = static_cast<int32_t>(value.whole);
-        const int64_t shifted =
-            zeros ? Shifted(opcode, static_cast<uint32_t>(narrow), bits) : Shifted(opcode, narrow, bits);
+        const int64_t shifted = zeros ? int64_t{Shifted(opcode, static_cast<uint32_t>(narrow), bits)}
+                                      : int64_t{Shifted(opcode, narrow, bits)};
         return count.type == VMOperand::INT32 ? RValue::Int32(static_cast<int32_t>(shifted))
                                               : RValue::Real(static_cast<double>(shifted));
     }

@@ -26,8 +26,10 @@ const VMStep* VM_LoadStringStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_RotateStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CheckVariableStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_UnhandledStep(VMExecFrame& frame, const VMStep* step); // reports the instruction
+const VMStep* VM_DamageStep(VMExecFrame& frame, const VMStep* step);
 
 // --- variables ---
+const VMStep* VM_JumpOnValueKindStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_ReadVariableStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_ReadLocalStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_ReadBuiltinStep(VMExecFrame& frame, const VMStep* step);

@@ -6,6 +6,7 @@
 #include "value/ref_array.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
+#include "vm/run.h"
 #include "vm/steps/step_handlers.h"
 
 namespace {
@@ -210,4 +211,10 @@ const VMStep* VM_UnhandledStep(VMExecFrame& frame, const VMStep* step) {
     default:
         VM_Error("DoCall :: Execution Engine type error");
     }
+}
+
+const VMStep* VM_DamageStep(VMExecFrame& frame, const VMStep* step) {
+    const VMFunction& function = *frame.record->function;
+    VM_ReportDamage({function.damages[step->extra], function.OriginOf(step).position});
+    throw VMCodeEnded{};
 }

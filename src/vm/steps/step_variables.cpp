@@ -83,6 +83,10 @@ void FreeTarget(const VMAccess& access) {
 
 } // namespace
 
+const VMStep* VM_JumpOnValueKindStep(VMExecFrame& frame, const VMStep* step) {
+    return step + (VM_ItemInt32(frame.record->Slot(step->b)) == VMKIND_VALUE ? step->extra : 1);
+}
+
 const VMStep* VM_ReadVariableStep(VMExecFrame& frame, const VMStep* step) {
     const VMAccess access(frame, step);
     ScopedValue result;
@@ -285,40 +289,9 @@ const VMStep* FinishReference(VMCallRecord& record, const VMStep* step, ScopedVa
 
 const VMStep* VM_ReferToVariableStep(VMExecFrame& frame, const VMStep* step) {
     const VMAccess access(frame, step);
-    const bool grows = static_cast<uint32_t>(step->extra) & VMREF_NO_INDEX;
     ScopedValue result;
     ForgetFaults();
-    bool found;
-    switch (access.kind) {
-    case VMKIND_GLOBAL:
-        found = Variable_GetGlobal(access.id, access.index, result, true, grows);
-        break;
-    case VMKIND_SELF:
-    case VMKIND_OTHER:
-    case VMKIND_BUILTIN: {
-        WZObjectBase* object = access.kind == VMKIND_OTHER ? access.record.other : access.record.self;
-        const bool isGlobal = access.kind == VMKIND_BUILTIN && Variable_IsGlobalMarked(access.id);
-        found = isGlobal ? Variable_GetGlobal(access.id, access.index, result, true, grows)
-                         : Variable_GetValue(object, access.id, access.index, result, true, grows);
-        break;
-    }
-    case VMKIND_VALUE: {
-        WZObjectBase* object = access.ObjectOfTarget();
-        found = object && Variable_GetValue(object, access.id, access.index, result, true, grows);
-        break;
-    }
-    case VMKIND_LOCAL:
-    case VMKIND_STATIC:
-    case VMKIND_LOCALS_CHAIN: {
-        RValue* cell = VM_FindCellForWriting(access);
-        found = cell && Array_GetIndexed(result, *cell, nullptr, access.index, true, grows);
-        break;
-    }
-    default:
-        found = access.kind >= 0 &&
-                Variable_GetValueByTarget(access.kind, access.id, access.index, result, true, grows);
-        break;
-    }
+    const bool found = VM_ReferToVariable(access, result);
     if (ExceptionInFlight.unwinding) return &VM_StopStep;
     if (!found || result.kind == VALUE_UNSET) ReportRead(access, result.kind == VALUE_UNSET);
     FreeTarget(access);
@@ -380,7 +353,7 @@ const VMStep* VM_SetReferencedElementStep(VMExecFrame& frame, const VMStep* step
         Error_Raise("Array setup incorrect");
     } else {
         ForgetFaults();
-        OwnerScope owner(reference.array);
+        OwnerScope owner(VM_ReferencedArray(reference));
         Array_SetIndexed(*place, record.Slot(step->a), nullptr, ElementIndex(record.Slot(step->c)));
         LastReferencedArray = nullptr;
     }

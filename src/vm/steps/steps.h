@@ -138,7 +138,8 @@ struct VMFunction {
     std::vector<VMHandlerEntry> handlers;
     std::vector<int32_t> localIds; // the variable in slot -1, -2 ...
     std::vector<std::unique_ptr<VMCallSite>> sites;
-    std::vector<RValue> strings; // constants
+    std::vector<RValue> strings;      // constants
+    std::vector<const char*> damages; // what is wrong where the code should never come
 
     const DecodedCode* code = nullptr;
     int32_t start = 0;

@@ -25,6 +25,7 @@ VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step)
     if (step->flags & VMSTEP_KIND_IN_C) {
         kind = VM_ItemInt32(*target);
         if (operand & VMREF_INSTANCE_ID) kind += FIRST_NAMED_VARIABLE;
+        key = target; // none was taken off the stack
     }
     if (!(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE))
         index = VM_ItemInt32(record.Slot(step->b));
@@ -90,11 +91,13 @@ namespace {
 bool IsSet(const RValue* cell) { return cell && cell->kind != VALUE_UNSET; }
 
 // The collector must know on what object an array hangs while its elements are handed out.
+struct ContainerScope {
+    explicit ContainerScope(WZObjectBase* holder) { CurrentContainer = holder; }
+    ~ContainerScope() { CurrentContainer = nullptr; }
+};
+
 bool ReadCell(const VMAccess& access, RValue& cell, WZObjectBase* holder, RValue& result) {
-    struct Container {
-        explicit Container(WZObjectBase* holder) { CurrentContainer = holder; }
-        ~Container() { CurrentContainer = nullptr; }
-    } container(holder);
+    const ContainerScope container(holder);
     return Array_GetIndexed(result, cell, holder, access.index);
 }
 
@@ -112,6 +115,11 @@ RValue* FindArgument(const VMAccess& access, int& index) {
     index = number == -1 ? WHOLE_VALUE : access.index;
     const int place = number == -1 ? access.index : number;
     return place >= 0 && place < access.record.argumentCount ? &access.record.arguments[place] : nullptr;
+}
+
+RValue* LocalForWriting(const VMAccess& access, WZObjectBase*& holder) {
+    RValue* cell = VM_FindLocal(access.record, access.id, holder);
+    return !cell && holder && holder->HasSlots() ? &holder->GetSlot(access.id) : cell;
 }
 
 WZObjectBase* StaticsOf(const VMCallRecord& record) {
@@ -147,13 +155,6 @@ RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id) {
         scope = cell && RValue_GetKind(*cell) == VALUE_OBJECT ? cell->object : nullptr;
     }
     return scope ? scope->FindSlot(slot) : nullptr;
-}
-
-RValue* VM_FindCellForWriting(const VMAccess& access) {
-    WZObjectBase* holder =
-        access.kind == VMKIND_STATIC ? StaticsOf(access.record) : access.record.LocalsObject();
-    if (access.kind == VMKIND_LOCALS_CHAIN) return VM_FindInLocalsChain(access.record, access.id, holder);
-    return holder ? &holder->GetSlot(access.id) : nullptr;
 }
 
 // --- reading ----------------------------------------------------------------------------------------------
@@ -286,9 +287,9 @@ bool WriteUnscoped(const VMAccess& access, const RValue& value) {
 }
 
 bool WriteLocal(const VMAccess& access, const RValue& value) {
-    WZObjectBase* locals = access.record.LocalsObject();
-    if (!locals || !locals->HasSlots()) return true; // there is nowhere to keep it, and nobody minds
-    return WriteCell(access, locals->GetSlot(access.id), locals, value);
+    WZObjectBase* holder = nullptr;
+    RValue* cell = LocalForWriting(access, holder);
+    return !cell || WriteCell(access, *cell, holder, value); // with nowhere to keep it, nobody minds
 }
 
 bool WriteOfValue(const VMAccess& access, const RValue& value) {
@@ -414,6 +415,77 @@ bool VM_WriteVariable(const VMAccess& access, const RValue& value) {
 
 // --- references -------------------------------------------------------------------------------------------
 
+namespace {
+
+bool Grows(const VMAccess& access) { return static_cast<uint32_t>(access.step->extra) & VMREF_NO_INDEX; }
+
+bool ReferIntoCell(const VMAccess& access, RValue* cell, WZObjectBase* holder, RValue& result) {
+    const ContainerScope container(holder);
+    return cell && Array_GetIndexed(result, *cell, nullptr, access.index, true, Grows(access));
+}
+
+bool ReferIntoObject(const VMAccess& access, WZObjectBase* object, RValue& result) {
+    return object && Variable_GetValue(object, access.id, access.index, result, true, Grows(access));
+}
+
+bool ReferIntoArgument(const VMAccess& access, RValue& result) {
+    if (access.id <= BuiltIn_InstanceVarCount) return false;
+    int index;
+    RValue* argument = FindArgument(access, index);
+    if (!argument || index != WHOLE_VALUE) return ReferIntoCell(access, argument, nullptr, result);
+    if (RValue_GetKind(*argument) != VALUE_ARRAY) {
+        RValue_Free(*argument);
+        *argument = RValue::Array(RefDynamicArrayOfRValue_Create());
+    }
+    result = RValue::Ptr(argument);
+    result.kind = VALUE_ARGUMENT_REFERENCE;
+    return true;
+}
+
+} // namespace
+
+bool VM_ReferToVariable(const VMAccess& access, RValue& result) {
+    const VMCallRecord& record = access.record;
+    WZObjectBase* holder = nullptr;
+    RValue* cell = nullptr;
+    switch (access.kind) {
+    case VMKIND_SELF:
+        return ReferIntoObject(access, record.self, result);
+    case VMKIND_OTHER:
+        return ReferIntoObject(access, record.other, result);
+    case VMKIND_BUILTIN:
+        if (!Variable_IsGlobalMarked(access.id)) return ReferIntoObject(access, record.self, result);
+        [[fallthrough]];
+    case VMKIND_GLOBAL:
+        return Variable_GetGlobal(access.id, access.index, result, true, Grows(access));
+    case VMKIND_VALUE:
+        return ReferIntoObject(access, access.ObjectOfTarget(), result);
+    case VMKIND_ARGUMENT:
+        return ReferIntoArgument(access, result);
+    case VMKIND_ARGUMENT_SLOT:
+        cell = VM_FindArgumentSlot(record, access.id);
+        break;
+    case VMKIND_LOCAL:
+        cell = LocalForWriting(access, holder);
+        break;
+    case VMKIND_LOCAL_OR_SELF:
+        cell = access.id >= FIRST_NAMED_VARIABLE ? VM_FindLocal(access.record, access.id, holder) : nullptr;
+        if (!IsSet(cell)) return ReferIntoObject(access, record.self, result);
+        break;
+    case VMKIND_LOCALS_CHAIN:
+        cell = VM_FindInLocalsChain(record, access.id, holder);
+        break;
+    case VMKIND_STATIC:
+        holder = StaticsOf(record);
+        cell = holder ? &holder->GetSlot(access.id) : nullptr;
+        break;
+    default:
+        return (access.kind >= 0 || access.kind == VMKIND_ALL) &&
+               Variable_GetValueByTarget(access.kind, access.id, access.index, result, true, Grows(access));
+    }
+    return ReferIntoCell(access, cell, holder, result);
+}
+
 RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index) {
     RValue reference = RValue::Array(array);
     reference.flags = static_cast<uint32_t>(index);
@@ -421,9 +493,16 @@ RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index) {
     return reference;
 }
 
-bool VM_IsReference(const RValue& value) { return value.kind == VALUE_ELEMENT_REFERENCE; }
+bool VM_IsReference(const RValue& value) {
+    return value.kind == VALUE_ELEMENT_REFERENCE || value.kind == VALUE_ARGUMENT_REFERENCE;
+}
+
+RefDynamicArrayOfRValue* VM_ReferencedArray(const RValue& reference) {
+    return reference.kind == VALUE_ELEMENT_REFERENCE ? reference.array : nullptr;
+}
 
 RValue* VM_ReferencedElement(const RValue& reference) {
+    if (reference.kind == VALUE_ARGUMENT_REFERENCE) return static_cast<RValue*>(reference.pointer);
     const int index = static_cast<int>(reference.flags);
     const RefDynamicArrayOfRValue* array = reference.array;
     return array && index >= 0 && index < array->length ? &array->items[index] : nullptr;

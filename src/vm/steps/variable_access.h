@@ -32,9 +32,8 @@ struct VMAccess {
 // Both answer false when there is no such variable or element, and leave the report to their caller.
 bool VM_ReadVariable(const VMAccess& access, RValue& result);
 bool VM_WriteVariable(const VMAccess& access, const RValue& value);
-
-// The cell of a local or static variable, made when it is missing; null where there can be none.
-RValue* VM_FindCellForWriting(const VMAccess& access);
+// The same for the place of an element that is about to be written into, and becomes an array.
+bool VM_ReferToVariable(const VMAccess& access, RValue& result);
 
 // The place of a local variable, or null. `holder` is the function's struct, null for locals in the frame.
 RValue* VM_FindLocal(VMCallRecord& record, int id, WZObjectBase*& holder);
@@ -51,6 +50,8 @@ int VM_IndexOf(const RValue& value);
 // Such a value never leaves the function: whoever else takes it gets the element instead. The array can lose
 // the element in the meantime, so its place is looked up again each time.
 constexpr uint32_t VALUE_ELEMENT_REFERENCE = 0x7FFF10;
+constexpr uint32_t VALUE_ARGUMENT_REFERENCE = 0x7FFF11; // argument[n], which stays where it is
 RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index);
 bool VM_IsReference(const RValue& value);
-RValue* VM_ReferencedElement(const RValue& reference); // null when it is gone
+RValue* VM_ReferencedElement(const RValue& reference);                // null when it is gone
+RefDynamicArrayOfRValue* VM_ReferencedArray(const RValue& reference); // null for an argument

@@ -1,4 +1,6 @@
 // Calls, returns, try blocks and with-blocks.
+#include <algorithm>
+
 #include "script/builtin_functions.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
@@ -37,22 +39,14 @@ void VMTranslator::CallFunction(int id, int count) {
         PushResult(step, 16);
         return;
     }
-    VMItem catches, finallies;
-    const bool opensTry = IsTryHook(id) && count == 2 && stack.size() >= 2;
-    if (opensTry) {
-        catches = stack.back();
-        finallies = stack[stack.size() - 2];
-    }
+    if (code.OpensTry(position) && stack.size() >= 2) return OpenTry(id);
     PopArguments(count);
-    if (opensTry) MaterialiseAll(); // the handlers find them there
     const int step =
         id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep) : Emit(VMStepKind::CALL_BUILTIN);
     StepAt(step).extra = id;
-    if (opensTry) {
-        NoteHandler(step, catches, true);
-        NoteHandler(step, finallies, false);
-    }
     PushResult(step, 16);
+    // The exception goes on from here, and what follows does not expect it on the stack.
+    if (EndsEnteredFinally()) TranslateExit();
 }
 
 void VMTranslator::TranslateCallValue() {
@@ -72,24 +66,50 @@ void VMTranslator::TranslateCallValue() {
 
 // --- try blocks -------------------------------------------------------------------------------------------
 
-bool VMTranslator::IsTryHook(int functionId) const {
-    static constexpr std::string_view NAME = "@@try_hook@@";
-    return functionId >= 0 && functionId < static_cast<int>(BuiltinFunctions.size()) &&
-           NAME == BuiltinFunctions[functionId].name;
+void VMTranslator::OpenTry(int id) {
+    VMItem catches = Pop(VMTYPE_VARIABLE), finallies = Pop(VMTYPE_VARIABLE);
+    if (catches.place != VMItem::CONSTANT || finallies.place != VMItem::CONSTANT)
+        Fail("a try block whose handlers are not known beforehand");
+    DropLeftExceptions();
+    MaterialiseAll(); // the handlers find them there
+    PushConstant(finallies.constant, 16);
+    PushConstant(catches.constant, 16);
+    PopArguments(2);
+    const int step = Emit(VMStepKind::CALL_BUILTIN);
+    StepAt(step).extra = id;
+    NoteHandler(step, catches, false);
+    NoteHandler(step, finallies, true);
+    PushResult(step, 16);
 }
 
-// A catch block finds the exception on top of what lay on the stack when the try block was opened.
-void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool takesException) {
-    if (positionItem.place != VMItem::CONSTANT) Fail("a try block whose handlers are not known beforehand");
+// A handler finds the exception on top of what lay on the stack when the try block was opened.
+void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool isFinally) {
     const int handler = VM_ItemInt32(positionItem.constant);
     if (handler == -1) return;
     if (!code.IsInstruction(handler)) Fail("a try block with a handler where no instruction begins");
     Block block{handler, CurrentShape()};
-    if (takesException) block.second.push_back(16);
+    block.second.push_back({.width = 16, .finallyBlock = isFinally ? handler : -1});
     handlers.push_back({static_cast<int>(function.handlers.size()), block});
     function.handlers.push_back({step, handler, -1});
     if (!blocks.count(block)) waiting.push_back(block);
     deepest = std::max(deepest, Depth() + 1);
+}
+
+// Finally code that the normal way shares cannot pop the exception before it jumps out of the block. In a
+// loop these would pile up.
+void VMTranslator::DropLeftExceptions() {
+    while (!stack.empty() && stack.back().finallyBlock >= 0) {
+        const int begin = stack.back().finallyBlock;
+        if (position >= begin && position < code.FinallyEnd(begin)) return;
+        Discard(PopItem());
+        takenHomes.clear();
+    }
+}
+
+bool VMTranslator::EndsEnteredFinally() const {
+    return std::any_of(stack.begin(), stack.end(), [this](const VMItem& item) {
+        return item.finallyBlock >= 0 && code.FinallyEnd(item.finallyBlock) == position;
+    });
 }
 
 // --- returns ----------------------------------------------------------------------------------------------

@@ -375,7 +375,7 @@ void VMTranslator::TranslateDup() {
         const int home = copy.home;
         copy = original;
         copy.home = home;
-        copy.position = position;
+        copy.finallyBlock = -1;
         if (original.place != VMItem::HOME) continue;
         copy.place = VMItem::CONSTANT; // nothing stands in its home while the copy is made
         const int step = Emit(VMStepKind::COPY, TemporarySlot(home), TemporarySlot(original.home));
@@ -407,8 +407,7 @@ void VMTranslator::ExchangeBlocks(int upperBytes, int lowerBytes) {
     }
     const int home = first->home;
     if (anyAtHome) {
-        for (auto item = first; item != stack.end(); ++item)
-            Materialise(*item);
+        // The empty homes of the others move along, and they stay what they are.
         const int step = EmitGeneral(VM_RotateStep, TemporarySlot(home));
         StepAt(step).word = static_cast<uint32_t>(upper);
         StepAt(step).extra = lower;

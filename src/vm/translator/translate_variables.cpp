@@ -8,14 +8,42 @@
 
 // --- references -------------------------------------------------------------------------------------------
 
+namespace {
+
+// What is referred to is always an element. The other bit then says whether the array may grow for it.
+bool HasIndex(uint32_t operand) { return !(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE); }
+
+} // namespace
+
+uint32_t VMTranslator::ReferenceOperand() const {
+    const bool hasOperand = code.At(position).OperandSize() > 0;
+    return hasOperand ? code.Operand(position) : VMREF_NO_INDEX | VMREF_KIND_IN_WORD | VMREF_ID;
+}
+
+// A kind that is computed may turn out to take its target off the stack as well. Where there is a value that
+// could be one, the code is translated both ways from here on.
+void VMTranslator::ForkOnComputedKind(int itemsAbove) {
+    const uint32_t operand = ReferenceOperand();
+    if (operand & (VMREF_KIND_IN_WORD | VMREF_INSTANCE_ID)) return;
+    const int place = static_cast<int>(stack.size()) - 1 - itemsAbove - HasIndex(operand);
+    if (place < 1 || stack[place].place != VMItem::HOME || stack[place].width != 4) return;
+    if (stack[place - 1].width != 16) return;
+
+    hasForked = true;
+    MaterialiseAll();
+    VMItem& kind = stack[place];
+    const int step = EmitGeneral(VM_JumpOnValueKindStep, 0, TemporarySlot(kind.home));
+    kind.place = VMItem::CONSTANT;
+    kind.constant = RValue::Int32(VMKIND_VALUE);
+    JumpTo(StepAt(step), position);
+    kind.place = VMItem::HOME;
+}
+
 VMTranslator::Reference VMTranslator::PopReference() {
     const VMInstruction instruction = code.At(position);
     Reference reference;
-    reference.operand = VMREF_NO_INDEX | VMREF_KIND_IN_WORD | VMREF_ID;
-    if (instruction.OperandSize() > 0) reference.operand = code.Operand(position);
-
-    // What is referred to is always an element. The other bit then says whether the array may grow for it.
-    reference.hasIndex = !(reference.operand & VMREF_NO_INDEX) || reference.WantsReference();
+    reference.operand = ReferenceOperand();
+    reference.hasIndex = HasIndex(reference.operand);
     if (reference.hasIndex) reference.index = Pop(VMTYPE_INT32);
     reference.kind = instruction.Short();
     if (!(reference.operand & VMREF_KIND_IN_WORD)) {
@@ -45,6 +73,8 @@ int VMTranslator::FrameSlotOf(int kind, int id) {
 // A step that works out by itself whose variable is meant.
 int VMTranslator::EmitAccess(VMHandler handler, Reference& reference, int value, int flags) {
     int b = 0, c = 0;
+    const bool mayBeLocal = reference.kindOnStack || reference.kind == VMKIND_LOCAL_OR_SELF;
+    if (mayBeLocal && !function.localsInObject) KeepVariable(LocalSlot(reference.Id()));
     if (reference.hasIndex) b = Operand(reference.index, 0, flags);
     if (reference.kindOnStack) {
         flags |= VMSTEP_KIND_IN_C;
@@ -65,6 +95,7 @@ int VMTranslator::EmitAccess(VMHandler handler, Reference& reference, int value,
 
 // Variables of enclosing functions are reached through structs.
 void VMTranslator::NeedLocalsObjectFor(const Reference& reference) const {
+    if (reference.kindOnStack) return;
     const bool outerArgument = reference.kind == VMKIND_ARGUMENT_SLOT && (reference.Id() >> 8 & 0xFF) != 0;
     if (reference.kind == VMKIND_LOCALS_CHAIN || outerArgument) NeedLocalsObject();
 }
@@ -89,6 +120,7 @@ VMStepKind VMTranslator::QuickAccess(const Reference& reference, bool writes) co
 void VMTranslator::TranslatePush() {
     const VMInstruction instruction = code.At(position);
     if (instruction.FirstType() != VMTYPE_VARIABLE) return PushOperand();
+    ForkOnComputedKind(0);
     Reference reference = PopReference();
     if (!ReadFromFrame(reference)) TranslateRead(reference);
 }
@@ -105,6 +137,7 @@ bool VMTranslator::ReadFromFrame(Reference& reference) {
         GetElement(variable, reference.index);
     } else {
         SettleForEffects();
+        KeepVariable(slot);
         int flags = 0;
         const int step = EmitGeneral(VM_ReferToElementStep, 0, slot, Operand(reference.index, 0, flags));
         StepAt(step).extra = static_cast<int32_t>(reference.operand);
@@ -167,6 +200,7 @@ void VMTranslator::TranslatePop() {
         next = -1;
         return;
     }
+    ForkOnComputedKind(valueOnTop ? 1 : 0);
     VMItem value;
     value.place = VMItem::CONSTANT;
     value.constant = RValue::Unset();
@@ -174,7 +208,7 @@ void VMTranslator::TranslatePop() {
     if (valueOnTop) value = PopStoredValue(true);
     Reference reference = PopReference();
     if (valueType == VMTYPE_DELETE) return TranslateDelete(reference);
-    if (valueType == VMTYPE_UNDEFINED && reference.kind == VMKIND_LOCALS_CHAIN &&
+    if (valueType == VMTYPE_UNDEFINED && !reference.kindOnStack && reference.kind == VMKIND_LOCALS_CHAIN &&
         reference.Id() != FIRST_NAMED_VARIABLE) {
         // This form clears the function's own variable, and never one of those around it.
         reference.kind = VMKIND_LOCAL;

@@ -1,12 +1,14 @@
 #include "vm/translator/translator.h"
 
+#include <algorithm>
+
 #include "vm/frame.h"
 #include "vm/steps/step_handlers.h"
 
 namespace {
 
 // Code that leaves more on the stack with every turn of a loop would be translated for ever.
-constexpr int MOST_SHAPES = 8;
+constexpr int MOST_SHAPES = 64;
 
 struct LocalsObjectNeeded {};
 
@@ -34,19 +36,41 @@ void VMTranslator::Run() {
     function.liveSets.push_back({}); // for steps that cannot be left halfway
     waiting.push_back({function.start, {}});
     while (!waiting.empty()) {
-        const Block block = waiting.back();
-        waiting.pop_back();
-        if (!blocks.count(block)) TranslateFrom(block);
+        const Block block = TakeWaiting();
+        if (!blocks.count(block)) TranslateOrRefuse(block);
     }
     ResolveJumps();
     AssignSlots();
 }
 
+// A wrong guess can leave ever more on the stack, and must not use up the shapes that the right one needs.
+VMTranslator::Block VMTranslator::TakeWaiting() {
+    const auto isShallower = [](const Block& a, const Block& b) { return a.second.size() < b.second.size(); };
+    if (hasForked) std::swap(*std::min_element(waiting.begin(), waiting.end(), isShallower), waiting.back());
+    const Block block = std::move(waiting.back());
+    waiting.pop_back();
+    return block;
+}
+
+// What makes no sense after a guess is an error only when the code really comes there.
+void VMTranslator::TranslateOrRefuse(const Block& block) {
+    try {
+        TranslateFrom(block);
+    } catch (const VMDamage& damage) {
+        if (!hasForked || deepest > MOST_SLOTS) throw;
+        takenHomes.clear();
+        blocks.try_emplace(block, static_cast<int>(function.steps.size()));
+        StepAt(EmitGeneral(VM_DamageStep)).extra = static_cast<int32_t>(function.damages.size());
+        function.damages.push_back(damage.what);
+    }
+}
+
 void VMTranslator::TranslateFrom(const Block& block) {
     stack.clear();
-    for (uint8_t width : block.second) {
-        VMItem& item = Push(width & 0x3F);
-        item.isReference = width & 0x40;
+    for (const ItemShape& shape : block.second) {
+        VMItem& item = shape.knownKind ? PushConstant(RValue::Int32(shape.knownKind), 4) : Push(shape.width);
+        item.isReference = shape.isReference;
+        item.finallyBlock = shape.finallyBlock;
     }
     next = block.first;
     repeatsHead = false;
@@ -55,7 +79,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
         position = next;
         takenHomes.clear();
         takenReads.clear();
-        if ((begins || code.IsTarget(position)) && !JoinBlock()) return;
+        if ((begins || code.IsTarget(position)) && !JoinBlock(begins)) return;
         begins = false;
         if (position == code.Size()) return TranslateEnd();
         next = code.Next(position);
@@ -64,7 +88,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
     }
 }
 
-bool VMTranslator::JoinBlock() {
+bool VMTranslator::JoinBlock(bool begins) {
     MaterialiseAll();
     for (VMItem& item : stack) {
         item.producer = -1; // somebody else may have put it there
@@ -75,7 +99,8 @@ bool VMTranslator::JoinBlock() {
     const auto known = blocks.find(block);
     if (known != blocks.end() && repeatsHead) return true;
     repeatsHead = false;
-    if (known != blocks.end()) {
+    const bool mustWait = hasForked && !begins && shapes[position] > 0;
+    if (known != blocks.end() || mustWait) {
         JumpTo(StepAt(Emit(VMStepKind::JUMP)), position);
         return false;
     }
@@ -87,7 +112,7 @@ bool VMTranslator::JoinBlock() {
 VMTranslator::Shape VMTranslator::CurrentShape() const {
     Shape shape;
     for (const VMItem& item : stack)
-        shape.push_back(item.width | (item.isReference ? 0x40 : 0));
+        shape.push_back({item.width, item.isReference, item.KnownKind(), item.finallyBlock});
     return shape;
 }
 

@@ -30,7 +30,12 @@ struct VMItem {
     int slot = 0;             // VARIABLE
     int position = 0;         // of the instruction that pushed it
     int producer = -1;        // the step that computed it into its home
+    int finallyBlock = -1;    // where the block begins, for the exception that has entered one
     RValue constant = RValue::Undefined();
+
+    // The instance kind that it may be, if that decides how an access is translated; else 0. Such a constant
+    // stays one wherever the code leads.
+    int KnownKind() const;
 };
 
 // What a with-block keeps on the stack: the self and other before it, and the instances still to come.
@@ -42,6 +47,7 @@ int VM_ItemWidth(int type); // on the value stack; 0 for what takes no room ther
 // Intermediate values are numbered from here until all locals of the function are known, which lie above
 // them.
 constexpr int FIRST_TEMPORARY = 0x4000;
+constexpr int MOST_SLOTS = FIRST_TEMPORARY / 2 - 16; // of locals and intermediate values each
 constexpr int TemporarySlot(int home) { return -FIRST_TEMPORARY - home; }
 // An operand that takes no room on the stack still needs a home, away from those of the other operands.
 constexpr int SPARE_HOMES = 6;
@@ -52,12 +58,22 @@ class VMTranslator {
     void Run();
 
   private:
-    using Shape = std::vector<uint8_t>;  // the stack as far as it decides how code is translated
-    using Block = std::pair<int, Shape>; // a position, and what lies on the stack there
+    struct ItemShape {
+        uint8_t width;
+        bool isReference = false;
+        int knownKind = 0;
+        int finallyBlock = -1;
+
+        auto operator<=>(const ItemShape&) const = default;
+    };
+    using Shape = std::vector<ItemShape>; // the stack as far as it decides how code is translated
+    using Block = std::pair<int, Shape>;  // a position, and what lies on the stack there
 
     // --- flow (translator.cpp) ---
+    Block TakeWaiting();
+    void TranslateOrRefuse(const Block& block);
     void TranslateFrom(const Block& block);
-    bool JoinBlock(); // false when the rest has been translated already
+    bool JoinBlock(bool begins); // false when the rest is translated at another time
     void TranslateInstruction();
     void TranslateTrace();
     void JumpTo(VMStep& step, int target);
@@ -80,6 +96,7 @@ class VMTranslator {
     void MaterialiseAll();          // before the flow divides or joins
     void KeepVariable(int slot);    // its pending reads become values before it is written
     void SettleForEffects();        // before a step whose effects others can see, or that fails by itself
+    void CheckReads(std::vector<VMPendingRead> reads); // and those on the stack, in the order of the code
     int Operand(VMItem& item, int freesFlag, int& flags);
     void StoreInVariable(VMItem& value, int slot);
 
@@ -88,7 +105,7 @@ class VMTranslator {
     int EmitGeneral(VMHandler handler, int a = 0, int b = 0, int c = 0, int flags = 0);
     VMStep& StepAt(int index) { return function.steps[index]; }
     int LiveSet();
-    void NotePendingReads();
+    void NotePendingReads(const VMStep& step);
     bool IsVerified(int slot) const;
     void SetVerified(int slot, bool isVerified = true);
     int LocalSlot(int variableId);
@@ -126,6 +143,8 @@ class VMTranslator {
         int Id() const { return operand & VMREF_ID; }
         bool WantsReference() const { return operand & VMREF_WANTS_REFERENCE; }
     };
+    uint32_t ReferenceOperand() const;
+    void ForkOnComputedKind(int itemsAbove);
     Reference PopReference();
     void TranslatePush();
     void TranslatePushNamed(); // push.l, push.g and push.b
@@ -149,8 +168,10 @@ class VMTranslator {
     void TranslateCall();
     void TranslateCallValue();
     void CallFunction(int id, int count);
-    void NoteHandler(int step, const VMItem& positionItem, bool takesException);
-    bool IsTryHook(int functionId) const;
+    void OpenTry(int id);
+    void NoteHandler(int step, const VMItem& positionItem, bool isFinally);
+    void DropLeftExceptions();
+    bool EndsEnteredFinally() const;
     void TranslateReturn();
     void TranslateExit();
     void TranslateEnd();
@@ -169,6 +190,7 @@ class VMTranslator {
     int next = -1; // where the code goes on; -1 when it does not
     int deepest = 0;
     bool repeatsHead = false; // the beginning of a loop is being translated again, at the loop's end
+    bool hasForked = false;   // some blocks are guesses, which need not make sense
 
     std::map<Block, int> blocks; // the step where each begins
     std::map<int, int> shapes;   // by position: how many there were

@@ -7,8 +7,6 @@
 
 namespace {
 
-constexpr int MOST_SLOTS = FIRST_TEMPORARY / 2 - 16; // of locals and intermediate values each
-
 bool IsStringConstant(const VMItem& item) {
     return item.place == VMItem::CONSTANT && RValue_GetKind(item.constant) == VALUE_STRING;
 }
@@ -37,6 +35,14 @@ VMStepKind IntoVariable(VMStepKind kind) {
     }
 }
 
+void AddStackReads(std::vector<VMPendingRead>& reads, const std::vector<VMItem>& stack) {
+    for (const VMItem& item : stack)
+        if (item.place == VMItem::VARIABLE)
+            reads.push_back({0, item.position, static_cast<int16_t>(item.slot)});
+    std::sort(reads.begin(), reads.end(),
+              [](const VMPendingRead& a, const VMPendingRead& b) { return a.position < b.position; });
+}
+
 } // namespace
 
 int VM_ItemWidth(int type) {
@@ -59,6 +65,12 @@ int VM_ItemWidth(int type) {
 }
 
 // --- items ------------------------------------------------------------------------------------------------
+
+int VMItem::KnownKind() const {
+    const bool isInteger = place == CONSTANT && width == 4 && constant.kind == VALUE_INT32;
+    return isInteger && constant.int32 <= VMKIND_LOCAL && constant.int32 >= VMKIND_STATIC ? constant.int32
+                                                                                          : 0;
+}
 
 int VMTranslator::Depth() const {
     if (stack.empty()) return 0;
@@ -100,8 +112,9 @@ VMItem& VMTranslator::PushVariable(int slot) {
 
 VMItem VMTranslator::PopItem() {
     if (stack.empty()) Fail("an instruction that takes more from the stack than there is");
-    const VMItem item = stack.back();
+    VMItem item = stack.back();
     stack.pop_back();
+    item.finallyBlock = -1;
     if (item.place == VMItem::HOME) takenHomes.push_back(item.home);
     if (item.place == VMItem::VARIABLE)
         takenReads.push_back({0, item.position, static_cast<int16_t>(item.slot)});
@@ -160,25 +173,24 @@ void VMTranslator::Materialise(VMItem& item) {
 
 void VMTranslator::MaterialiseAll() {
     for (VMItem& item : stack)
-        Materialise(item);
+        if (!item.KnownKind()) Materialise(item);
 }
 
 void VMTranslator::KeepVariable(int slot) {
     for (VMItem& item : stack)
         if (item.place == VMItem::VARIABLE && item.slot == slot) Materialise(item);
+    CheckReads({}); // a catch block would see the write
 }
 
 void VMTranslator::SettleForEffects() {
-    std::vector<VMPendingRead> reads;
-    for (VMItem& item : stack) {
-        if (item.place != VMItem::VARIABLE) continue;
-        // Engine code can reach arguments, and so can the events that it runs.
-        if (item.slot > 0)
-            Materialise(item);
-        else
-            reads.push_back({0, item.position, static_cast<int16_t>(item.slot)});
-    }
-    reads.insert(reads.end(), takenReads.rbegin(), takenReads.rend());
+    // Engine code can reach arguments, and so can the events that it runs.
+    for (VMItem& item : stack)
+        if (item.place == VMItem::VARIABLE && item.slot > 0) Materialise(item);
+    CheckReads(takenReads);
+}
+
+void VMTranslator::CheckReads(std::vector<VMPendingRead> reads) {
+    AddStackReads(reads, stack);
     for (const VMPendingRead& read : reads) {
         if (IsVerified(read.slot)) continue;
         const int step = EmitGeneral(VM_CheckVariableStep, 0, read.slot);
@@ -227,7 +239,7 @@ int VMTranslator::Emit(VMStepKind kind, int a, int b, int c, int flags) {
     step.kind = kind;
     step.flags = static_cast<uint8_t>(flags);
     step.word = position < code.Size() ? code.At(position).word : 0;
-    if (ChecksReads(kind)) NotePendingReads();
+    if (ChecksReads(kind)) NotePendingReads(step);
     function.steps.push_back(step);
     const bool canFail = kind != VMStepKind::LOAD && kind != VMStepKind::JUMP;
     function.origins.push_back({position, canFail ? LiveSet() : 0});
@@ -259,20 +271,18 @@ int VMTranslator::LiveSet() {
     return place->second;
 }
 
-void VMTranslator::NotePendingReads() {
+void VMTranslator::NotePendingReads(const VMStep& step) {
     std::vector<VMPendingRead> reads = takenReads;
-    for (const VMItem& item : stack)
-        if (item.place == VMItem::VARIABLE && !IsVerified(item.slot))
-            reads.push_back({0, item.position, static_cast<int16_t>(item.slot)});
-    std::sort(reads.begin(), reads.end(),
-              [](const VMPendingRead& a, const VMPendingRead& b) { return a.position < b.position; });
+    AddStackReads(reads, stack);
     for (VMPendingRead& read : reads) {
         if (IsVerified(read.slot)) continue;
         read.step = static_cast<int>(function.steps.size());
         function.pendingReads.push_back(read);
     }
+    // The quick form of a step notices only what is wrong with its own operands.
+    const int stored = step.kind == VMStepKind::SET_ELEMENT ? step.a : 0;
     for (const VMPendingRead& read : takenReads)
-        SetVerified(read.slot);
+        if (read.slot == step.b || read.slot == step.c || read.slot == stored) SetVerified(read.slot);
 }
 
 // --- variables of the frame -------------------------------------------------------------------------------

@@ -1,0 +1,33 @@
+#include "script/reports/out_of_memory.h"
+
+#include <cstdio>
+#include <new>
+
+#include "host/os/process.h"
+#include "script/errors.h"
+
+namespace {
+
+thread_local const char* BeingReported = nullptr;
+
+} // namespace
+
+void Error_RaiseOutOfMemory(const char* message) {
+    if (BeingReported) Error_EndOutOfMemory(BeingReported);
+    struct Report {
+        explicit Report(const char* message) { BeingReported = message; }
+        ~Report() { BeingReported = nullptr; }
+    } report(message);
+    try {
+        Error_Raise("%s", message);
+    } catch (const std::bad_alloc&) {
+        Error_EndOutOfMemory(message);
+    }
+}
+
+// Past the consoles, which need memory of their own.
+void Error_EndOutOfMemory(const char* message) {
+    std::fputs(message, stdout);
+    std::fflush(stdout);
+    Host_Exit(1);
+}
