@@ -6,6 +6,7 @@
 
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_maps.h"
+#include "network/http/http_requests.h"
 #include "network/upcalls.h"
 
 Mutex& HttpMutex = *new Mutex("HttpMutex");
@@ -16,14 +17,22 @@ int32_t AsyncLoadMap = -1;
 namespace {
 
 HTTP_REQ_CONTEXT* Head = nullptr;
+HTTP_REQ_CONTEXT* Tail = nullptr;
 std::atomic<int32_t> NextId = 0;
 
-// Where the entry hangs, or could be hung on; the end of the list for null.
-HTTP_REQ_CONTEXT** PlaceOf(const HTTP_REQ_CONTEXT* entry) {
-    HTTP_REQ_CONTEXT** place = &Head;
-    while (*place && *place != entry)
-        place = &(*place)->next;
-    return place;
+// The links that lead to the entry's place, from before and from behind.
+HTTP_REQ_CONTEXT*& LinkFromBefore(HTTP_REQ_CONTEXT& entry) {
+    return entry.previous ? entry.previous->next : Head;
+}
+HTTP_REQ_CONTEXT*& LinkFromBehind(HTTP_REQ_CONTEXT& entry) {
+    return entry.next ? entry.next->previous : Tail;
+}
+
+void Unlink(HTTP_REQ_CONTEXT& entry) {
+    if (LinkFromBefore(entry) != &entry) return;
+    LinkFromBefore(entry) = entry.next;
+    LinkFromBehind(entry) = entry.previous;
+    entry.next = entry.previous = nullptr;
 }
 
 // Unlike DsMap_Destroy never an error, as destructors need it.
@@ -40,21 +49,22 @@ OwnedBlock<uint8_t[]> NewData(int size) {
 
 } // namespace
 
+// Without a URL no headers will come, and thousands of such entries may wait: their map is the smallest.
 HTTP_REQ_CONTEXT::HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp,
                                    void* userData, bool atEnd)
     : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData), id(NextId++),
-      headerMap(DsMap_Create()), data(NewData(dataSize)) {
+      headerMap(DsMap_Create(url ? CDS_Map::BUCKETS : 1)), data(NewData(dataSize)) {
     capacity = data ? dataSize : 0;
     ScopedLock lock(HttpMutex);
-    HTTP_REQ_CONTEXT** place = atEnd ? PlaceOf(nullptr) : &Head;
-    next = *place;
-    *place = this;
+    previous = atEnd ? Tail : nullptr;
+    next = atEnd ? nullptr : Head;
+    LinkFromBefore(*this) = this;
+    LinkFromBehind(*this) = this;
 }
 
 HTTP_REQ_CONTEXT::~HTTP_REQ_CONTEXT() {
     ScopedLock lock(HttpMutex);
-    HTTP_REQ_CONTEXT** place = PlaceOf(this);
-    if (*place) *place = next;
+    Unlink(*this);
     DestroyMap(headerMap);
 }
 
@@ -127,7 +137,7 @@ void Delete(HTTP_REQ_CONTEXT* request) {
 }
 
 void Finish(HTTP_REQ_CONTEXT* request) {
-    *PlaceOf(request) = request->next;
+    Unlink(*request);
     struct Deletion {
         ~Deletion() { Delete(request); } // also when game code fails
         HTTP_REQ_CONTEXT* request;
@@ -140,6 +150,7 @@ void Finish(HTTP_REQ_CONTEXT* request) {
 } // namespace
 
 void AsyncEvent_Process() {
+    Http_ReapThreads();
     ScopedLock requests(HttpMutex);
     ScopedLock maps(DsMutex);
     for (HTTP_REQ_CONTEXT* request = Head; request;) {

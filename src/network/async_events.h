@@ -70,6 +70,7 @@ class HTTP_REQ_CONTEXT : public EngineObject {
     HTTP_REQ_CONTEXT& operator=(const HTTP_REQ_CONTEXT&) = delete;
 
     HTTP_REQ_CONTEXT* next = nullptr;
+    HTTP_REQ_CONTEXT* previous = nullptr;
     const OwnedText url;
     const CompleteRoutine complete;
     const Routine cleanUp;       // after the event, before the entry is deleted

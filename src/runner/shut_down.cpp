@@ -14,6 +14,7 @@
 #include "motion/planning_grids.h"
 #include "motion/step_planning.h"
 #include "network/async_events.h"
+#include "network/http/http_requests.h"
 #include "object/events.h"
 #include "object/objects.h"
 #include "object/time/time_sources.h"
@@ -80,6 +81,7 @@ void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
         SaveFiles();
+        Http_StopAll();
         for (void (*end)() : ENDS)
             end();
         EndCollector();
