@@ -8,6 +8,7 @@
 #include "core/time/timing.h"
 #include "host/os/clock.h"
 #include "object/instances/instance_services.h"
+#include "object/time/time_sources.h"
 #include "runner/window/main_window.h"
 #include "support/played_game.h"
 
@@ -147,5 +148,22 @@ void CreateAtMixedDepths(benchmark::State& state) {
             Instance_CreateAtDepth(0, 0, 0, number * 7919 % 20000);
 }
 BENCHMARK(CreateAtMixedDepths)->Unit(benchmark::kMillisecond)->Iterations(1);
+
+void WaitingTimeSources(benchmark::State& state) {
+    packer::GameBuilder game;
+    const std::string create = "push.i function nothing\nconv.i.v\npush.i -1\nconv.i.v\ncall.i method 2\n"
+                               "push.i 0\nconv.i.v\npush.i 1000000\nconv.i.v\npush.i 1\nconv.i.v\n"
+                               "call.i time_source_create 4\ncall.i time_source_start 1\npopz.v";
+    game.scripts = {{"nothing", "exit.i"}};
+    game.objects = {{.name = "obj", .events = {{"Create", create}}}};
+    game.rooms = {{.name = "room", .width = 32, .height = 24}};
+    PlayedGame played(game);
+    for (int number = 0; number < state.range(0); ++number)
+        Instance_CreateAtDepth(0, 0, 0, 0);
+    for (auto _ : state)
+        TimeSources_Step(16'667);
+    state.counters["sources"] = TimeSource_Count();
+}
+BENCHMARK(WaitingTimeSources)->Unit(benchmark::kMillisecond)->Arg(5000)->Arg(20000);
 
 } // namespace

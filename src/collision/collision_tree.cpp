@@ -66,8 +66,8 @@ void CollisionTree_Track(CObject& object) {
 void CollisionTree_TrackAll() {
     if (g_AllObjectsTracked) return;
     g_AllObjectsTracked = true;
+    // No object is left out: entering an instance that has just changed can mark one that is still to come.
     for (auto& entry : ObjectTable) {
-        if (entry.value->NeedsCollisionTree()) continue;
         entry.value->collisionTracked = true;
         for (CInstance* instance : entry.value->instances)
             EnterIfMissing(instance);

@@ -9,6 +9,7 @@
 #include "files/disk_paths.h"
 #include "files/file_attributes.h"
 #include "files/handles/open_files.h"
+#include "files/load_save.h"
 #include "files/sandbox.h"
 #include "host/os/files.h"
 
@@ -28,7 +29,7 @@ void Collect(const std::string& mask, int attributes) {
     const std::string folder = Path_GetDirectory(mask, true);
     if (folder.empty() || !Host_ListFolder(folder, Path_GetFileName(mask), entries)) return;
     for (const HostFolderEntry& entry : entries)
-        if (IsWanted(entry.info, attributes) &&
+        if (IsWanted(entry.info, attributes) && !LoadSave_IsUnfinished(entry.name) &&
             std::find(FoundNames.begin(), FoundNames.end(), entry.name) == FoundNames.end())
             FoundNames.push_back(entry.name);
 }

@@ -11,26 +11,50 @@
 
 namespace {
 
-HostResult WriteTo(const std::string& path, const char* mode, const void* data, size_t length) {
+constexpr std::string_view UNFINISHED = ".saving-"; // and a UUID
+
+HostResult WriteToDevice(const std::string& path, const void* data, size_t length) {
     HostFile file;
-    if (const HostResult opened = file.Open(path, mode); !opened) return opened;
+    if (const HostResult opened = file.Open(path, "wb"); !opened) return opened;
     const HostResult written = file.Write(data, length), closed = file.Close();
     return written ? closed : written;
 }
 
-// The old file stays whole until the new one is, so that neither a full disk nor a crash of the game takes
+// What a game left that was killed while it saved. One that is still at it holds the lock.
+void RemoveStaleSaves(const std::string& folder) {
+    std::vector<HostFolderEntry> entries;
+    if (!Host_ListFolder(folder, std::string(UNFINISHED) + "*", entries)) return;
+    for (const HostFolderEntry& entry : entries) {
+        HostFile file;
+        if (LoadSave_IsUnfinished(entry.name) && file.Open(folder + entry.name, "rb") && file.TryLock())
+            static_cast<void>(Host_DeleteFile(folder + entry.name));
+    }
+}
+
+// The old file stays whole until the new one is on the disk, so that neither a full disk nor a crash takes
 // both.
 HostResult Replace(const std::string& path, const void* data, size_t length) {
     if (path.empty()) return {ELOOP};
-    if (Host_GetFileInfo(path).device) return WriteTo(path, "wb", data, length); // has nothing to lose
-    const std::string unfinished = Path_GetDirectory(path, true) + ".saving-" + Host_NewUuid();
-    HostResult result = WriteTo(unfinished, "wbx", data, length);
+    if (Host_GetFileInfo(path).device) return WriteToDevice(path, data, length); // has nothing to lose
+    const std::string folder = Path_GetDirectory(path, true);
+    RemoveStaleSaves(folder);
+    const std::string unfinished = folder + std::string(UNFINISHED) + Host_NewUuid();
+    HostFile file;
+    HostResult result = file.Open(unfinished, "wbx");
+    if (result && !file.TryLock()) result = {EBUSY};
+    if (result) result = file.Write(data, length);
+    if (result) result = file.Sync();
     if (result) result = Host_ReplaceFile(unfinished, path);
     if (!result) static_cast<void>(Host_DeleteFile(unfinished));
     return result;
 }
 
 } // namespace
+
+bool LoadSave_IsUnfinished(const std::string& fileName) {
+    constexpr size_t UUID_LENGTH = 36;
+    return fileName.starts_with(UNFINISHED) && fileName.size() == UNFINISHED.size() + UUID_LENGTH;
+}
 
 // --- by name -----------------------------------------------------------------------------------------------
 

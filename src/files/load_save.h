@@ -29,3 +29,6 @@ std::string LoadSave_FindFile(const char* name);
 
 std::optional<std::vector<uint8_t>> LoadSave_ReadWholeFile(const std::string& path);
 bool LoadSave_CanOpen(const std::string& path);
+
+// Whether a file is one that a save writes into before it takes its real name. Games are not told of them.
+bool LoadSave_IsUnfinished(const std::string& fileName);

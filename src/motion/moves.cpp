@@ -79,7 +79,9 @@ struct Range {
     int32_t start, end; // the end left out
 
     float Pick(int32_t snap) const {
-        const auto value = static_cast<float>(start + static_cast<int32_t>(Random_Int(end - start)));
+        const auto count =
+            static_cast<int32_t>(std::clamp<int64_t>(int64_t(end) - start, -INT32_MAX, INT32_MAX));
+        const auto value = static_cast<float>(int64_t(start) + Random_Int(count));
         const auto grid = static_cast<float>(snap);
         return snap > 0 ? std::floor(value / grid) * grid : value;
     }

@@ -12,6 +12,8 @@ namespace {
 
 PotentialSettings Settings;
 
+constexpr int MOST_STEPS = 500'000; // of a path; a goal that takes more counts as out of reach
+
 struct Place {
     float x, y;
     bool operator==(const Place&) const = default;
@@ -90,7 +92,7 @@ bool MP_LinearPath(CInstance& instance, CPath& path, const PlanningGoal& goal, c
     if (!IsWithinReason(instance, goal) || goal.stepSize <= 0) return false;
     const Rehearsal rehearsal(instance);
     BeginRecord(path, PlaceOf(instance));
-    for (;;) {
+    for (int steps = 0; steps < MOST_STEPS; ++steps) {
         const Place before = PlaceOf(instance);
         if (MP_LinearStep(instance, goal, obstacles)) {
             Record(path, PlaceOf(goal));
@@ -99,6 +101,7 @@ bool MP_LinearPath(CInstance& instance, CPath& path, const PlanningGoal& goal, c
         if (PlaceOf(instance) == before) return false;
         Record(path, PlaceOf(instance));
     }
+    return false;
 }
 
 // --- turning away ------------------------------------------------------------------------------------------
@@ -159,7 +162,7 @@ bool MP_PotentialPath(CInstance& instance, CPath& path, const PlanningGoal& goal
     const Rehearsal rehearsal(instance);
     const float longest = factor * Distance(PlaceOf(instance), PlaceOf(goal));
     BeginRecord(path, PlaceOf(instance));
-    for (int turns = 0; turns <= MOST_TURNS;) {
+    for (int steps = 0, turns = 0; steps < MOST_STEPS && turns <= MOST_TURNS; ++steps) {
         const float length = path.GetLength();
         if (MP_PotentialStep(instance, goal, obstacles)) {
             Record(path, PlaceOf(goal));

@@ -19,7 +19,9 @@ void event_perform_async(RValue&, CInstance*, CInstance*, int, RValue* args) {
     AsyncEvent_Post(Arg_GetInt32(args, 1), Arg_GetInt32(args, 0));
 }
 void event_user(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
-    Instance_PerformEvent(Caller_AsInstance(self), other, EVENT_OTHER, OTHER_USER_0 + Arg_GetInt32(args, 0));
+    const int32_t number = Arg_GetInt32(args, 0);
+    if (number <= INT32_MAX - OTHER_USER_0)
+        Instance_PerformEvent(Caller_AsInstance(self), other, EVENT_OTHER, OTHER_USER_0 + number);
 }
 
 void alarm_get(RValue& result, CInstance* self, CInstance*, int, RValue* args) {

@@ -7,8 +7,12 @@
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
+#include "graphics/drawing/primitives.h"
+#include "graphics/surfaces/surfaces.h"
 #include "graphics/textures/textures.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
+#include "graphics/view/lights.h"
+#include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
 #include "graphics/window/window_services.h"
 #include "motion/planning_grids.h"
@@ -41,7 +45,9 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "sprite/backgrounds.h"
+#include "sprite/sprite_drawing.h"
 #include "sprite/sprites.h"
+#include "sprite/vector_sprites.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 #include "value/collector/collector.h"
@@ -75,6 +81,24 @@ void EndCollector() {
     GC_ResetGenerations();
 }
 
+void ResetDrawingSettings() {
+    GR_Draw_SetColourWord(0xFF000000);
+    GR_SetMatrix(matrixWorld, IdentityMatrix);
+    GR_Light_ResetAll();
+    GR_Depth = 0;
+    CullingDisabled = CornerIdsEnabled = SkeletonBlendModes = false;
+    VectorEdges = {};
+}
+
+// How surfaces, textures and fonts are made.
+void ResetResourceSettings() {
+    NewSurfacesHaveDepth = true;
+    TextureGlobalScale = 1;
+    TextureDebugMessageLevel = 0;
+    FontAntialiasing = true;
+    font_texture_page_size = FONT_PAGE_SIZE_AT_START;
+}
+
 } // namespace
 
 void Runner_Shutdown() {
@@ -104,7 +128,9 @@ void Runner_ResetGlobals() {
     GameDisplay = {};
     RenderStates = {};
     GamePacing = {};
-    GameWindowLimits = {};
+    Window_ResetSettings();
+    ResetDrawingSettings();
+    ResetResourceSettings();
     GameSpeed = {};
     GlobalScope = nullptr;
     MP_PotentialSettings({});

@@ -23,6 +23,8 @@
 #include "runner/window/main_window.h"
 #include "runner/window/splash.h"
 #include "script/errors.h"
+#include "script/game_code.h"
+#include "script/link_record.h"
 #include "script/reports/out_of_memory.h"
 #include "script/scripts.h"
 #include "script/variables.h"
@@ -93,6 +95,16 @@ bool LoadGameData() {
     return GameDataFault.empty() ? false : Fail(GameDataFault);
 }
 
+// The data file of a compiled game names scripts and events, but their code is in the game's own program.
+bool CheckCodeIsHere() {
+    if (Game_IsCompiled() || GameCode.hasBytecode) return true;
+    bool namesCode = Script_Count() > 0;
+    for (const auto& entry : ObjectTable)
+        namesCode = namesCode || entry.value->events.Count() > 0;
+    return !namesCode ||
+           Fail("The game cannot start: its code is not in the data file. This game needs its own program.");
+}
+
 template<auto Routine> bool Run() {
     Routine();
     return true;
@@ -143,6 +155,7 @@ constexpr StartStep START_STEPS[] = {
     {"VM Init\n", Nothing},
     {"Create Load Form\n", Nothing},
     {"Do The Work\n", LoadGameData},
+    {"", CheckCodeIsHere},
     {"", Run<Temp_ArrayInit>},
     {"PrepareGame()\n", PrepareGame},
     {"Run_Start\n", Run<Run_Start>},

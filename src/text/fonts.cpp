@@ -12,7 +12,7 @@
 #include "value/conversions.h"
 
 bool FontAntialiasing = true;
-int32_t font_texture_page_size = 1024;
+int32_t font_texture_page_size = FONT_PAGE_SIZE_AT_START;
 
 // --- one font ----------------------------------------------------------------------------------------------
 

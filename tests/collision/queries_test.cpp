@@ -274,3 +274,15 @@ TEST_F(Queries, TakeAnyNumber) {
             EXPECT_TRUE(Ask("place_meeting", self, {0, 0, double(object)})) << odd;
         }
 }
+
+// One that has just changed into a child of its object must not make the other children look entered.
+TEST_F(Queries, ForAllFindTheKinOfAChangedInstance) {
+    for (int family = 0; family < 8; ++family) {
+        const int parent = NewObject(box), child = NewObject(box, parent);
+        Place(child, 0, 0);
+        Place(parent, 0, 0)->ChangeObject(child, false);
+    }
+    FoundInstances found;
+    Collision_FindRectangle(nullptr, 0, 0, 5, 5, TARGET_ALL, false, false, &found);
+    EXPECT_EQ(found.size(), 16u);
+}

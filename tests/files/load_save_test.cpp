@@ -6,6 +6,8 @@
 
 #include "files/builtin_tables.h"
 #include "files/game_places.h"
+#include "host/os/files.h"
+#include "host/os/process.h"
 
 namespace fs = std::filesystem;
 
@@ -91,4 +93,19 @@ TEST_F(SavedFiles, SurviveAFullDisk) {
     EXPECT_EQ(console, complaint + complaint);
     EXPECT_EQ(Get("home/Saga/game.sav"), old);
     EXPECT_THAT(SaveArea(), testing::ElementsAre("game.sav"));
+}
+
+TEST_F(SavedFiles, LeaveNoTraceOfASaveThatWasKilled) {
+    const std::string killed = ".saving-" + Host_NewUuid(), underWay = ".saving-" + Host_NewUuid();
+    for (const std::string& name : {killed, underWay, std::string(".saving-of-the-game")})
+        Put("home/Saga/" + name, "half");
+    HostFile ofAnotherProgram;
+    ASSERT_TRUE(ofAnotherProgram.Open(root + "/home/Saga/" + underWay, "rb") && ofAnotherProgram.TryLock());
+
+    const ScopedValue found =
+        CallBuiltin(FileSearch_Builtins(), "file_find_first", ScopedValue(".s*"), Real(0));
+    EXPECT_STREQ(RValue_GetText(found), ".saving-of-the-game");
+    EXPECT_STREQ(RValue_GetText(CallBuiltin(FileSearch_Builtins(), "file_find_next")), "");
+    ASSERT_TRUE(Save("game.sav", "whole"));
+    EXPECT_THAT(SaveArea(), testing::UnorderedElementsAre("game.sav", underWay, ".saving-of-the-game"));
 }

@@ -108,6 +108,8 @@ TEST_F(Moves, RandomPlacesAreFreeAndInTheRoom) {
     mover->SetImageXScale(20); // as wide as the room
     mover->SetImageYScale(15);
     Do("move_random", {0, 0});
+    mover->SetImageYScale(-2e8f); // a range whose length does not fit into 32 bits
+    Do("move_random", {0, 0});
 }
 
 } // namespace

@@ -171,6 +171,11 @@ TEST_F(Steps, RecordPathsAndComeBack) {
     }
     EXPECT_EQ(Where(), Place(0, 0));
 
+    for (const char* function : {"mp_linear_path", "mp_potential_path"}) {
+        EXPECT_EQ(Do(function, {path, -2147483647, 0, 1, 2, ALL}), 0);
+        EXPECT_EQ(Path_Get(path)->GetLength(), 500'000) << function << " gives up, and keeps what it has";
+    }
+
     // An instance that is nowhere finds no way either.
     for (const char* function : {"mp_linear_path", "mp_potential_path"}) {
         for (float nowhere : {NAN, INFINITY}) {

@@ -74,6 +74,7 @@ TEST_F(Events, EventInheritedClimbsOneDefinitionAtATime) {
             definers += std::to_string(EventObject) + " ";
         });
     Call(Event_Builtins(), "event_user", Create(child), {0});
+    Call(Event_Builtins(), "event_user", Create(child), {INT32_MAX});
     EXPECT_EQ(definers, "3 1 0 0 1 3 ");
     EXPECT_EQ(EventObject, -1);
     EXPECT_TRUE(Object_Get(middle)->HasEvent(EVENT_OTHER, OTHER_USER_0));

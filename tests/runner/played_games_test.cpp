@@ -186,12 +186,14 @@ TEST(PlayedGames, InstancesAreToldOfANewWindowSize) {
     game.objects = {{.name = "obj", .events = Noted({"WindowResize", "Step"})}};
     game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     PlayedGame played(game);
+    Host_SetWindowPosition(GameDisplay.window, {7, 9});
     Host_SetWindowSize(GameDisplay.window, {500, 300});
     Runner_ProcessMessages();
     EXPECT_EQ(played.FrameNotes(), "WindowResize Step");
     EXPECT_EQ(played.FrameNotes(), "Step");
     played.Frames(10);
     EXPECT_EQ(GameDisplay.windowSize, (HostSize{500, 300}));
+    EXPECT_EQ(Host_GetWindowPosition(GameDisplay.window).x, 7);
 }
 
 TEST(PlayedGames, AnimationsWrapAndTellOfIt) {

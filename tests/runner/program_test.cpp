@@ -108,6 +108,46 @@ TEST_F(WholeProgram, PlaysOneGameAfterTheOther) {
     }
 }
 
+TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
+    const auto set = [](const std::string& function, int value) {
+        return "push.i " + std::to_string(value) + "\nconv.i.v\ncall.i " + function + " 1\npopz.v\n";
+    };
+    const auto gameThatRuns = [&](const std::string& code) {
+        GameBuilder game;
+        game.rooms = {{.name = "room", .creationCode = code + set("game_end", 0)}};
+        return game.Pack();
+    };
+    std::string tell = "push.v builtin.font_texture_page_size\ncall.i show_debug_message 1\npopz.v\n",
+                change = "push.i 64\npop.v.i builtin.font_texture_page_size\n";
+    for (const auto& [setter, value, getter] : {std::tuple{"gc_enable", 0, "gc_is_enabled"},
+                                                {"gc_target_frame_time", 7, "gc_get_target_frame_time"},
+                                                {"surface_depth_disable", 1, "surface_get_depth_disable"},
+                                                {"font_add_enable_aa", 0, "font_add_get_enable_aa"},
+                                                {"draw_set_lighting", 1, "draw_get_lighting"},
+                                                {"draw_light_define_ambient", 5, "draw_light_get_ambient"}}) {
+        change += set(setter, value);
+        tell += std::string("call.i ") + getter + " 0\ncall.i show_debug_message 1\npopz.v\n";
+    }
+    const std::string begin = "push.s \"settings\"\nconv.s.v\ncall.i show_debug_message 1\npopz.v\n";
+    const TemporaryFile first(gameThatRuns(change)), second(gameThatRuns(begin + tell));
+    const auto told = [](const std::string& output) {
+        const size_t from = output.find("settings\n");
+        return output.substr(from, output.find("###game_end", from) - from);
+    };
+    const std::string alone = told(RunProgram({"-game", second.path}).output);
+    EXPECT_EQ(told(RunProgram({"-game", first.path, "-exit", second.path}).output), alone);
+}
+
+TEST_F(WholeProgram, ACompiledGameNeedsItsOwnProgram) {
+    GameBuilder game{.compiledFunctions = {"zvl_Object_obj_Step_0"}};
+    game.objects = {{.name = "obj", .events = {{"Step"}}}};
+    game.rooms = {{.name = "room"}};
+    const TemporaryFile file(game.Pack());
+    const Outcome run = RunProgram({"-game", file.path, "-headless"});
+    EXPECT_EQ(run.exitCode, 1);
+    EXPECT_THAT(run.output, HasSubstr("This game needs its own program."));
+}
+
 TEST_F(WholeProgram, AGameThatFailsHasSaidEverythingBefore) {
     GameBuilder game;
     game.objects = {

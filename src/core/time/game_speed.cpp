@@ -1,5 +1,7 @@
 #include "core/time/game_speed.h"
 
+#include <algorithm>
+
 #include "core/time/timing.h"
 
 GameSpeedClock GameSpeed;
@@ -20,8 +22,11 @@ void GameSpeed_Reset() {
 }
 
 void GameSpeed_Advance() {
+    constexpr double LONGEST_STEP = 1e10; // microseconds; the clock has room for years of such frames
     const int64_t stamp =
-        GameSpeed.rate > 0 ? GameSpeed.lastStamp + static_cast<int64_t>(1e6 / GameSpeed.rate) : Timing_Time();
+        GameSpeed.rate > 0
+            ? GameSpeed.lastStamp + static_cast<int64_t>(std::min(1e6 / GameSpeed.rate, LONGEST_STEP))
+            : Timing_Time();
     GameSpeed.lastDelta = stamp - GameSpeed.lastStamp;
     GameSpeed.lastStamp = stamp;
     GameSpeed.totalTime += GameSpeed.lastDelta;

@@ -136,7 +136,8 @@ struct PixelConstants {
     float fogRed, fogGreen, fogBlue;
     int32_t alphaTest;
     float alphaReference;
-    float unused[2];
+    float texelNudge;
+    float unused;
 };
 
 struct LightConstants {
@@ -190,6 +191,10 @@ LightConstants CollectLights() {
     return constants;
 }
 
+// Corners are rounded to a 256th of a pixel, so half of that always reaches the right texel. A smooth filter
+// needs none, and would mix a trace of the neighbour in.
+float TexelNudge() { return block.samplers[0][ssMagFilter] == 1 ? 0 : 1.0f / 512; }
+
 void SendConstants(GpuDevice& device) {
     if (dirty & groupMatrices) {
         const auto& all = GR_AllMatrices();
@@ -206,8 +211,8 @@ void SendConstants(GpuDevice& device) {
     if (dirty & groupPixelConstants) {
         std::array<float, 4> fog = Colour_ToFloats(block.fogColour);
         Send(device, pixelConstants,
-             PixelConstants{
-                 block.fog, fog[0], fog[1], fog[2], block.alphaTest, float(block.alphaReference) / 255, {}});
+             PixelConstants{block.fog, fog[0], fog[1], fog[2], block.alphaTest,
+                            float(block.alphaReference) / 255, TexelNudge(), 0});
     }
 }
 
@@ -362,6 +367,7 @@ void RenderState_Apply(int state, int value) {
 void SamplerState_Apply(int stage, int kind, int value) {
     if (stage < 0 || stage >= SamplerStages || kind < 0 || kind >= ssMipEnable) return;
     block.samplers[size_t(stage)][size_t(kind)] = value;
+    if (stage == 0 && kind == ssMagFilter) dirty |= groupPixelConstants;
     // A stage without a texture gets its sampler when a texture is bound to it.
     if (GR_D3D_GetBoundTexture(stage)) dirty |= uint32_t(groupSampler0) << stage;
 }

@@ -67,9 +67,8 @@ bool GR_ResizeWindow() {
         GameDisplay.savedSize = NoSize;
         Host_SetWindowStyle(GameDisplay.window, WindowStyle(false));
     }
-    // Mostly the window has its size already, from the frames before the reset or by the user's hand.
-    if (GameDisplay.pendingSize == NoSize ||
-        GameDisplay.pendingSize == Host_GetWindowSize(GameDisplay.window))
+    // The recorded size: the window itself has had the new one since the frames before the reset.
+    if (GameDisplay.pendingSize == NoSize || GameDisplay.pendingSize == GameDisplay.windowSize)
         GameDisplay.skipReposition = true;
     if (GameDisplay.fullscreenWanted)
         ResizeToScreen();

@@ -290,14 +290,25 @@ struct TileRow {
     float At(int tile) const { return first + float(tile) * step; }
 };
 
-constexpr int MostTiles = 1 << 21; // one for each pixel of a large screen; more show nothing but noise
+// One for each pixel of the target, or of a large screen; more show nothing but noise.
 bool IsTooMuch(const TileRow& columns, const TileRow& rows) {
-    return int64_t(columns.count) * rows.count > MostTiles;
+    constexpr int64_t LargeScreen = 1 << 21, Overhang = 8;
+    const int64_t pixels = (std::clamp(CurrentViewport.width, 0, MaxTextureSize) + Overhang) *
+                           (std::clamp(CurrentViewport.height, 0, MaxTextureSize) + Overhang);
+    return int64_t(columns.count) * rows.count > std::max(pixels, LargeScreen);
 }
-int ToCount(float count) { return std::clamp(Real_ToInt32(double(count)), 0, MostTiles); }
+int ToCount(float count) { return std::clamp(Real_ToInt32(double(count)), 0, 1 << 30); }
 
 TileRow CoverView(float at, float step, float from, float to) {
     return {std::fmod(at - from, step) + from - step, step, ToCount((to - from + step - 1) / step) + 2};
+}
+
+// Narrows an area to where a tile can be seen that is drawn from `offset` behind its place on.
+void KeepVisible(float& from, float& length, float offset, float seenFrom, float seenTo) {
+    constexpr float Margin = 2; // tiles overlap by up to one unit, and what is seen is known in whole ones
+    const float to = std::min(from + length, seenTo - offset + Margin);
+    from = std::max(from, seenFrom - offset - Margin);
+    length = to - from;
 }
 
 // The textures' own way: whole steps, from the last copy that touches the edge on.
@@ -356,6 +367,11 @@ bool GR_Texture_DrawTiled(int texture, float originX, float originY, float x, fl
     float tileWidth = float(entry->width) * scaleX, tileHeight = float(entry->height) * scaleY;
     if (!(tileWidth >= 1 && tileHeight >= 1 && tileWidth < 1e6f && tileHeight < 1e6f)) return false;
     TileRow columns{std::round(x), tileWidth}, rows{std::round(y), tileHeight};
+    GR_UpdateCullRect();
+    if (!CullingDisabled && (!LayersEnabled || Camera_IsActiveFlat())) {
+        KeepVisible(left, width, -originX * scaleX, WorldCull.left, WorldCull.right);
+        KeepVisible(top, height, -originY * scaleY, WorldCull.top, WorldCull.bottom);
+    }
     if (across) columns = CoverArea(x, int(tileWidth), left, width);
     if (down) rows = CoverArea(y, int(tileHeight), top, height);
     if (IsTooMuch(columns, rows)) return false;

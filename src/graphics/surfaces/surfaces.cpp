@@ -32,6 +32,7 @@ struct SurfaceStackEntry {
     CameraView camera;
     bool cullingDisabled = false;
     Targets targets{};
+    bool pushedSet = false; // of the device's targets; not when the first target stayed the same
 };
 constexpr int StackSize = 17;
 std::array<SurfaceStackEntry, StackSize> stack;
@@ -180,6 +181,7 @@ bool ChangeFirstTarget(const SurfaceEntry& surface, TextureD3D* texture) {
                     "surface_set_target().");
         return false;
     }
+    stack[size_t(stackDepth - 1)].pushedSet = true;
     GR_D3D_SetRenderTarget(0, texture);
     SetPlainView(surface.width, surface.height);
     currentTargets[0] = surface.id;
@@ -197,10 +199,20 @@ void RestoreView(const SurfaceStackEntry& entry) {
     GR_InvalidateCullRect();
 }
 
+void RestoreFurtherTargets(const Targets& targets) {
+    for (size_t target = 1; target < targets.size(); target++)
+        if (targets[target] != currentTargets[target])
+            GR_D3D_SetRenderTarget(int(target),
+                                   GR_Texture_GetTexture(GR_Surface_GetTexture(targets[target])));
+}
+
 void PopTarget() {
     const SurfaceStackEntry entry = stack[size_t(--stackDepth)];
     bool changes = entry.targets != currentTargets;
-    if (changes) GR_D3D_PopRenderTargets();
+    if (entry.pushedSet)
+        GR_D3D_PopRenderTargets();
+    else
+        RestoreFurtherTargets(entry.targets);
     currentTargets = entry.targets;
     CullingDisabled = entry.cullingDisabled;
     if (InGuiPass && stackDepth == 0) {

@@ -96,6 +96,7 @@ bool TextureD3D_UpdateRegion(TextureD3D* record, int x, int y, int width, int he
         &record->pixels[(size_t(top) * size_t(record->width) + size_t(left)) * size_t(pixel)];
     GR_Device()->WriteTexture(record->gpu->texture, 0, {left, top, right - left, bottom - top}, first,
                               record->width * pixel);
+    record->gpu->mipsAreStale = record->gpu->hasMips;
     return true;
 }
 
@@ -197,7 +198,7 @@ void SetupD3DTexture(TextureD3D* record, int mipMode) {
 
     auto gpu = std::make_unique<TextureGPUData>();
     GpuFormat format = record->format == textureRgb565 ? GpuFormat::rgb565 : GpuFormat::rgba8;
-    gpu->mayHaveMips = !target && format == GpuFormat::rgba8;
+    gpu->mayHaveMips = !target && format == GpuFormat::rgba8 && std::max(width, height) > 1;
     int levels = gpu->mayHaveMips ? CountLevels(*record, width, height, mipMode) : 1;
     gpu->description = {
         .width = width, .height = height, .levels = levels, .format = format, .target = target};
@@ -239,6 +240,8 @@ bool IsDrawnInto(const TextureD3D* record);
 void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode) {
     if (record->gpu && !SuitsMipMode(*record, mipMode)) TextureD3D_ReleaseGPU(record);
     if (!record->gpu) SetupD3DTexture(record, mipMode);
+    if (record->gpu && std::exchange(record->gpu->mipsAreStale, false))
+        WriteMipLevels(*record->gpu, record->pixels.get());
     if (!resolve || !record->gpu || !record->gpu->needsResolve) return;
     GR_Device()->ResolveTexture(record->gpu->texture, record->gpu->multisampled);
     record->gpu->needsResolve = IsDrawnInto(record); // what is drawn from now on is not in yet
@@ -364,7 +367,7 @@ namespace {
 // Whatever is bound already, and still is what it was, need not be bound again.
 bool IsBoundAsWanted(size_t stage, TextureD3D* record) {
     if (boundTextures[stage] != record) return false;
-    return !record || (record->gpu &&
+    return !record || (record->gpu && !record->gpu->mipsAreStale &&
                        SuitsMipMode(*record, RenderStates.GetDeviceSamplerState(int(stage), ssMipEnable)));
 }
 

@@ -37,6 +37,7 @@ struct TextureGPUData {
     bool needsResolve = false;
     bool mayHaveMips = false;
     bool hasMips = false;
+    bool mipsAreStale = false; // they are made anew before the next use, once for many changes
 };
 
 class TextureD3D {

@@ -49,3 +49,8 @@ void GR_Light_SetAmbient(uint32_t colour) {
     lighting.ambient = OpaqueColour(colour);
     StateManager_MarkDirty(groupLights);
 }
+
+void GR_Light_ResetAll() {
+    GameLighting = {};
+    lighting = {};
+}

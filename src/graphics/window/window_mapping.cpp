@@ -9,6 +9,7 @@
 #include "graphics/upcalls.h"
 #include "graphics/view/matrices.h"
 #include "graphics/window/window_services.h"
+#include "value/conversions.h"
 
 namespace {
 
@@ -43,7 +44,7 @@ PortFactors GetPortFactors(Bars bars) {
             float(ApplicationSurface.height) / height / ViewPortScale.y};
 }
 
-int Round(float number) { return int(std::nearbyint(number)); }
+int Round(float number) { return Real_ToInt32(std::nearbyint(number)); }
 
 bool Contains(float left, float top, float width, float height, float x, float y) {
     return x >= left && x < left + width && y >= top && y < top + height;
@@ -59,7 +60,7 @@ bool IsUnder(const ViewPortRecord& port, int x, int y, int roomX, int roomY) {
     Bars bars = GetBars();
     PortFactors factors = GetPortFactors(bars);
     return Contains(port.portX, port.portY, port.portWidth, port.portHeight,
-                    float(int(factors.x * float(x - bars.x))), float(int(factors.y * float(y - bars.y))));
+                    std::trunc(factors.x * float(x - bars.x)), std::trunc(factors.y * float(y - bars.y)));
 }
 
 } // namespace
@@ -86,8 +87,8 @@ void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) 
     if (!port.inUse || port.portWidth == 0 || port.portHeight == 0) return;
     Bars bars = GetBars();
     PortFactors factors = GetPortFactors(bars);
-    int portX = int(factors.x * float(x - bars.x)) - int(port.portX);
-    int portY = int(factors.y * float(y - bars.y)) - int(port.portY);
+    int portX = Real_ToInt32(std::trunc(factors.x * (float(x) - float(bars.x))) - std::trunc(port.portX));
+    int portY = Real_ToInt32(std::trunc(factors.y * (float(y) - float(bars.y))) - std::trunc(port.portY));
 
     if (LayersEnabled) {
         outX = portX;
@@ -95,8 +96,8 @@ void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) 
         Matrix inverse;
         if (!Camera_GetInverseViewProjection(port.camera, inverse)) return;
         float across = float(portX) / port.portWidth * 2 - 1, down = float(portY) / port.portHeight * 2 - 1;
-        outX = int(across * inverse[0] + down * inverse[4] + inverse[12] + 0.5f);
-        outY = int(across * inverse[1] + down * inverse[5] + inverse[13] + 0.5f);
+        outX = Real_ToInt32(across * inverse[0] + down * inverse[4] + inverse[12] + 0.5f);
+        outY = Real_ToInt32(across * inverse[1] + down * inverse[5] + inverse[13] + 0.5f);
         return;
     }
     const ViewRectangle& view = port.view;
@@ -132,8 +133,8 @@ void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
     int pictureHeight = std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1);
     int roomWidth = pictureWidth, roomHeight = pictureHeight;
     bool room = Room_GetCurrentSize(roomWidth, roomHeight);
-    outX = int(float(x - bars.x) * float(roomWidth) / float(pictureWidth));
-    outY = int(float(y - bars.y) * float(roomHeight) / float(pictureHeight));
+    outX = Real_ToInt32(float(x - bars.x) * float(roomWidth) / float(pictureWidth));
+    outY = Real_ToInt32(float(y - bars.y) * float(roomHeight) / float(pictureHeight));
     for (int view = ViewPortCount - 1; room && view >= 0; view--) {
         if (!IsCandidate(view)) continue;
         Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);
@@ -183,8 +184,8 @@ void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& out
         Matrix m;
         if (!Camera_GetViewProjection(port.camera, m)) return;
         float w = m[3] * x + m[7] * y + m[15];
-        outX = int(((m[0] * x + m[4] * y + m[12]) / w * 0.5f + 0.5f) * port.portWidth + port.portX);
-        outY = int(((m[1] * x + m[5] * y + m[13]) / w * 0.5f + 0.5f) * port.portHeight + port.portY);
+        outX = Real_ToInt32(((m[0] * x + m[4] * y + m[12]) / w * 0.5f + 0.5f) * port.portWidth + port.portX);
+        outY = Real_ToInt32(((m[1] * x + m[5] * y + m[13]) / w * 0.5f + 0.5f) * port.portHeight + port.portY);
         return;
     }
     float acrossX = (x - view.x) * port.portWidth / view.width,

@@ -33,6 +33,13 @@ void SendLimits() {
 
 } // namespace
 
+void Window_ResetSettings() {
+    GameWindowLimits = {};
+    Window_SetColour(0);
+    cursor = 0;
+    pauseEvent = false;
+}
+
 // --- caption and colour -----------------------------------------------------------------------------------
 
 void Window_SetCaption(const char* text, bool force) {

@@ -19,6 +19,8 @@ struct WindowLimits {
     int minWidth = -1, minHeight = -1, maxWidth = -1, maxHeight = -1;
 };
 extern WindowLimits GameWindowLimits;
+
+void Window_ResetSettings(); // between two games
 void Window_SetMinWidth(int width);
 void Window_SetMaxWidth(int width);
 void Window_SetMinHeight(int height);

@@ -94,6 +94,7 @@ layout(std140, binding = 14) uniform PixelMaterial {
     float zv_fogRed, zv_fogGreen, zv_fogBlue;
     int zv_alphaTest;
     float zv_alphaReference;
+    float zv_texelNudge;
 };
 in vec4 zv_colour;
 in vec2 zv_texture;
@@ -103,7 +104,8 @@ in float zv_fogged;
 layout(location = 0) out vec4 zv_pixel;
 
 void Finish(vec4 colour) {
-    if (zv_alphaTest != 0 && colour.a <= zv_alphaReference)
+    // An alpha that equals the reference may have been rounded the other way.
+    if (zv_alphaTest != 0 && colour.a <= zv_alphaReference + 1e-5)
         discard;
 #ifdef FOG
     if (zv_mist != 0)
@@ -117,9 +119,14 @@ const char* const ColourPixel = R"(
 void main() { Finish(zv_colour); }
 )";
 
+// At half a pixel, the centres of pixels lie on the edges of texels, and rounding would choose the side. The
+// left and upper edges of a triangle belong to it, so the texel to the right and below is the one to take.
 const char* const TexturedPixel = R"(
 layout(binding = 0) uniform sampler2D simpleTexture;
-void main() { Finish(texture(simpleTexture, zv_texture) * zv_colour); }
+void main() {
+    vec2 inwards = sign(dFdx(zv_texture) + dFdy(zv_texture)) / vec2(textureSize(simpleTexture, 0));
+    Finish(texture(simpleTexture, zv_texture + inwards * zv_texelNudge) * zv_colour);
+}
 )";
 
 } // namespace

@@ -7,6 +7,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <memory>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -286,6 +287,16 @@ int64_t HostFile::Position() const { return stream ? ftello(stream) : -1; }
 HostResult HostFile::Flush() {
     if (!stream) return {EBADF};
     return Outcome(std::fflush(stream));
+}
+
+HostResult HostFile::Sync() {
+    if (const HostResult flushed = Flush(); !flushed) return flushed;
+    const bool done = fsync(fileno(stream)) == 0 || errno == EINVAL; // not every file system can
+    return {done ? 0 : errno};
+}
+
+bool HostFile::TryLock() {
+    return !stream || flock(fileno(stream), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 HostResult HostFile::Close() {

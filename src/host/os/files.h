@@ -60,6 +60,8 @@ class HostFile {
     HostResult Seek(int64_t offset, int origin = SEEK_SET);
     int64_t Position() const; // -1 where there is none, as in a pipe
     HostResult Flush();       // to the system, which survives a crash of this program
+    HostResult Sync();        // to the disk, which survives a crash of the system
+    bool TryLock();           // until it is closed; false only when somebody else holds the lock
     HostResult Close();
     FILE* Stream() const { return stream; } // for libraries that take one; it stays ours
 

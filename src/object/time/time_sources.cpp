@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
+#include <vector>
 
 #include "core/consoles.h"
 #include "script/builtin_functions.h"
@@ -15,55 +17,33 @@
 CTimeSource::~CTimeSource() = default;
 
 void CTimeSource::TickChildren() {
-    for (auto& child : children)
+    for (auto& [childId, child] : children)
         child->Tick(pendingTime);
     pendingTime = 0;
 }
 
-CConfigurableTimeSource* CTimeSource::FindChild(int child) const {
-    auto found = std::ranges::find(children, child, [](const auto& source) { return source->id; });
-    return found != children.end() ? found->get() : nullptr;
-}
-
-CTimeSource* CTimeSource::FindById(int wanted) {
-    if (id == wanted) return this;
-    for (auto& child : children)
-        if (CTimeSource* found = child->FindById(wanted)) return found;
-    return nullptr;
-}
-
-int CTimeSource::CountTree() const {
-    int count = 1;
-    for (auto& child : children)
-        count += child->CountTree();
-    return count;
-}
-
-void CTimeSource::RemoveChild(int child) {
-    std::erase_if(children, [child](const auto& source) { return source->id == child; });
-}
-
 void CTimeSource::SetStateRecursive(TimeSourceState state) {
-    for (auto& child : children)
+    for (auto& [childId, child] : children)
         child->ChangeState(state);
 }
 
+// A callback may destroy any source but its own and those above it, so the place at hand stays valid.
 void CTimeSource::FireExpired() {
-    std::vector<int> waiting; // by id: a callback may destroy what comes after it
-    for (auto& child : children)
-        waiting.push_back(child->id);
-    for (int next : waiting) {
-        CConfigurableTimeSource* child = FindChild(next);
-        if (!child) continue;
-        if (child->IsDue()) child->Expire();
-        child->FireExpired();
-        if (child->destroyPending) RemoveChild(next);
+    if (children.empty()) return;
+    const int youngest = children.rbegin()->first; // those that callbacks add wait for the next step
+    for (auto place = children.begin(); place != children.end() && place->first <= youngest;) {
+        CConfigurableTimeSource& child = *place->second;
+        if (child.IsDue()) child.Expire();
+        child.FireExpired();
+        place = child.destroyPending ? children.erase(place) : std::next(place);
     }
 }
 
 // --- one source --------------------------------------------------------------------------------------------
 
 namespace {
+
+std::unordered_map<int, CConfigurableTimeSource*> SourcesById; // above the roots, which must end before it
 
 constexpr double SHORTEST_SECONDS = 1e-6, SHORTEST_FRAMES = 1;
 
@@ -89,6 +69,12 @@ int64_t StoredPeriod(double period, int units) {
 }
 
 } // namespace
+
+CConfigurableTimeSource::CConfigurableTimeSource(int id, CTimeSource& parent)
+    : CStatefulTimeSource(id), parent(parent) {
+    SourcesById[id] = this;
+}
+CConfigurableTimeSource::~CConfigurableTimeSource() { SourcesById.erase(id); }
 
 void CConfigurableTimeSource::Configure(const TimeSourceSettings& settings) {
     if (settings.units != TIME_SOURCE_SECONDS && settings.units != TIME_SOURCE_FRAMES)
@@ -122,7 +108,7 @@ void CConfigurableTimeSource::Configure(const TimeSourceSettings& settings) {
 void CConfigurableTimeSource::Tick(int64_t delta) {
     pendingTime = delta;
     if (state == TIME_SOURCE_ACTIVE) elapsed += units == TIME_SOURCE_SECONDS ? delta : 1;
-    for (auto& child : children)
+    for (auto& [childId, child] : children)
         child->Tick(delta);
 }
 
@@ -217,10 +203,10 @@ void TimeSources_Free() {
 }
 
 CTimeSource* TimeSource_Find(int id) {
-    CTimeSource* source = FrameTime.FindById(id);
-    if (!source) source = StepTime.FindById(id);
-    auto* configurable = dynamic_cast<CConfigurableTimeSource*>(source);
-    return configurable && configurable->destroyPending ? nullptr : source;
+    if (id == FRAME_TIME_SOURCE) return &FrameTime;
+    if (id == STEP_TIME_SOURCE) return &StepTime;
+    const auto found = SourcesById.find(id);
+    return found != SourcesById.end() && !found->second->destroyPending ? found->second : nullptr;
 }
 
-int TimeSource_Count() { return FrameTime.CountTree() + StepTime.CountTree() - 2; }
+int TimeSource_Count() { return static_cast<int>(SourcesById.size()); }

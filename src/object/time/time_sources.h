@@ -4,8 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
-#include <vector>
 
 #include "core/memory_manager.h"
 #include "script/kept_value.h"
@@ -30,17 +30,11 @@ class CTimeSource : public EngineObject {
     void TickChildren(); // hands the pending time on
     void FireExpired();  // calls the game's functions, which may do anything to the tree
 
-    CTimeSource* FindById(int wanted); // here or below
-    int CountTree() const;             // itself included
-    void RemoveChild(int child);
     void SetStateRecursive(TimeSourceState state); // of everything below
 
     const int id;
-    int64_t pendingTime = 0; // microseconds
-    std::vector<std::unique_ptr<CConfigurableTimeSource>> children;
-
-  private:
-    CConfigurableTimeSource* FindChild(int child) const;
+    int64_t pendingTime = 0;                                          // microseconds
+    std::map<int, std::unique_ptr<CConfigurableTimeSource>> children; // by id, which is their order of birth
 };
 
 class CStatefulTimeSource : public CTimeSource {
@@ -67,7 +61,8 @@ struct TimeSourceSettings {
 
 class CConfigurableTimeSource final : public CStatefulTimeSource {
   public:
-    CConfigurableTimeSource(int id, CTimeSource& parent) : CStatefulTimeSource(id), parent(parent) {}
+    CConfigurableTimeSource(int id, CTimeSource& parent);
+    ~CConfigurableTimeSource() override;
 
     // Settings that make no sense are runtime errors.
     void Configure(const TimeSourceSettings& settings);

@@ -1,4 +1,5 @@
 #include <limits>
+#include <vector>
 
 #include "core/consoles.h"
 #include "object/builtin_tables.h"
@@ -60,7 +61,7 @@ void Create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     auto source = std::make_unique<CConfigurableTimeSource>(++lastId, *parent);
     source->Configure(settings);
     result = RValue::Real(source->id);
-    parent->children.push_back(std::move(source));
+    parent->children.emplace(lastId, std::move(source));
 }
 
 void Reconfigure(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
@@ -80,7 +81,7 @@ void Destroy(RValue&, CInstance*, CInstance*, int, RValue* args) {
     else if (source->inCallback)
         source->destroyPending = true;
     else
-        source->parent.RemoveChild(source->id);
+        source->parent.children.erase(int(source->id)); // a copy, for the source ends in there
 }
 
 void Start(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -112,8 +113,8 @@ void GetChildren(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     CTimeSource* source = FindSource(Arg_GetInt32(args, 0));
     if (!source) return;
     std::vector<double> ids;
-    for (const auto& child : source->children)
-        ids.push_back(child->id);
+    for (const auto& [id, child] : source->children)
+        ids.push_back(id);
     Array_CreateFromReals(result, static_cast<int>(ids.size()), ids.data());
 }
 

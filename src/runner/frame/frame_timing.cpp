@@ -39,7 +39,7 @@ TargetRate ChooseRate() {
     if (!LayersEnabled) return {FrameTiming_WantedRate()};
     GameSpeed_Advance();
     if (GameSpeed.rate <= 0) return {DEFAULT_RATE, false};
-    return {std::max(static_cast<int>(GameSpeed_GetFPS()), 1)};
+    return {std::max(FrameTiming_WantedRate(), 1)};
 }
 
 // How many of the screen's own frames one of the game's lasts, when that comes out even; else 0.
@@ -76,7 +76,7 @@ void FrameTiming_Start() {
 }
 
 int FrameTiming_WantedRate() {
-    if (LayersEnabled) return static_cast<int>(GameSpeed_GetFPS());
+    if (LayersEnabled) return static_cast<int>(std::min<double>(GameSpeed_GetFPS(), INT32_MAX));
     CRoom* room = Room_Current();
     if (!room) return DEFAULT_RATE;
     room->room_speed = std::max(room->room_speed, 1);

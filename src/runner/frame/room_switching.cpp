@@ -152,6 +152,8 @@ void WakeRoom(CRoom& room) {
 
 // Callbacks may have changed instances while they rested or travelled, when no list could take note of it.
 void CatchUp(CRoom& room, bool hasRested) {
+    for (CInstance* instance : room.deactivated)
+        if (instance->IsAlive()) instance->MarkShapeChanged();
     room.ApplyActivation();
     if (!hasRested) return;
     for (const RoomInstanceList* list : {&room.active, &room.deactivated})

@@ -102,6 +102,7 @@ void Close() {
 
 void KeepNewSize(HostSize size) {
     ResizedByUser = true;
+    GameDisplay.skipReposition = true; // it stays where the user has it
     GameDisplay.pendingSize = size;
     GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED;
 }

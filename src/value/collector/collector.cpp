@@ -48,7 +48,8 @@ bool GameRunning = false;
 bool Enabled = true; // by game code
 bool Requested = false;
 bool Multithreaded = true;
-int64_t TargetFrameTime = 100; // microseconds
+constexpr int64_t USUAL_FRAME_TIME = 100; // microseconds
+int64_t TargetFrameTime = USUAL_FRAME_TIME;
 
 int Frame = 0;   // completed collections
 int Planned = 0; // the boundary of the next cycle
@@ -343,6 +344,8 @@ void GC_ResetGenerations() {
     for (GCGeneration& generation : Collector.generations)
         generation = {};
     Collector.disposeVariable = -1; // the next game has names of its own
+    Enabled = true;                 // and settings
+    TargetFrameTime = USUAL_FRAME_TIME;
 }
 
 // --- settings and figures ---

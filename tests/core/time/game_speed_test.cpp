@@ -26,6 +26,11 @@ TEST(GameSpeed, MovesEvenlyAtARateAndWithTheClockWithoutOne) {
     clock.Advance(20'000);
     GameSpeed_Advance();
     EXPECT_EQ(GameSpeed_GetFPS(), 50);
+
+    GameSpeed_SetFPS(1e-18);
+    for (int frame = 0; frame < 3; ++frame)
+        GameSpeed_Advance();
+    EXPECT_GT(GameSpeed.totalTime, GameSpeed.lastDelta) << "however slow, time runs forwards";
 }
 
 TEST(Timing, ASchedulerPeriodLowersTheSleepMarginWhileItIsSet) {

@@ -76,6 +76,7 @@ TEST_F(DisplayTest, ANewSizeArrivesWithTheReset) {
     EXPECT_EQ(GameDisplay.renderSize, (HostSize{400, 300}));
     EXPECT_EQ(GameDisplay.pendingSize, NoSize);
     EXPECT_THAT(recorder->calls, Contains("resize 400x300"));
+    EXPECT_EQ(Window_GetX(), (Host_ScreenSize().width - 400) / 2);
 }
 
 TEST_F(DisplayTest, FullScreenAndBack) {
@@ -210,6 +211,11 @@ TEST_F(DisplayTest, MapsWindowPointsThroughOldStyleViews) {
     EXPECT_THAT(std::pair(x, y), testing::Pair(160, 150));
     Window_RoomToViewPort(2, 160, 150, x, y);
     EXPECT_THAT(std::pair(x, y), testing::Pair(210, 100));
+
+    Window_SetViewPort(2,
+                       {.portX = -0x1p31f, .portWidth = 320, .portHeight = 200, .view = {0, 0, 80, 100, 0}});
+    Window_ViewMouseToRoom(2, 200, 20, x, y);
+    EXPECT_EQ(y, 10) << "a port far away";
 
     Window_ClearViewPort(2);
     x = y = -1;

@@ -52,7 +52,8 @@ TEST_F(States, OnlyWhatChangedIsSent) {
     RenderStates.SetSamplerState(3, ssMagFilter, 1);
     EXPECT_THAT(CallsOfOneDraw(), IsEmpty()) << "no texture is bound there";
     RenderStates.SetSamplerState(0, ssMagFilter, 1);
-    EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("sampler 0: linear")));
+    EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("update buffer"), StartsWith("constants"),
+                                              StartsWith("sampler 0: linear")));
 }
 
 TEST_F(States, ReachTheDeviceInItsOwnTerms) {

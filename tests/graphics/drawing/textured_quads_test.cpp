@@ -1,5 +1,8 @@
 #include "graphics/drawing/textured_quads.h"
 
+#include <bit>
+#include <map>
+
 #include <gmock/gmock.h>
 
 #include "graphics/loaded_pictures.h"
@@ -141,6 +144,94 @@ TEST_F(RecordedDrawing, CornerNumbersFollowTheCorners) {
             uint32_t corner = (vertex.colour & 1) | (vertex.colour >> 15 & 2);
             EXPECT_EQ(corner, vertex.y == 0 ? (vertex.x == 0 ? 0 : 1) : (vertex.x == 0 ? 3 : 2));
         }
+}
+
+// A window of an everyday size: in a tiny one, all positions come out exact.
+class LargePictureDrawing : public testing::Test {
+  protected:
+    static constexpr int Width = 640, Height = 480;
+    void SetUp() override {
+        Graphics_Start(Gpu_CreateOpenGL(), window.window, Width, Height);
+        GR_Draw_Clear(0xFF000000);
+    }
+    void TearDown() override { Graphics_End(); }
+    static Picture TakePicture() { return Graphics_TakePicture(Width, Height); }
+    OffscreenWindow window{Width, Height};
+};
+
+TEST_F(LargePictureDrawing, EachTexelShowsOnceWhereverThePictureStands) {
+    packer::Picture page(64, 64);
+    for (uint32_t at = 0; at < page.pixels.size(); at++)
+        page.pixels[at] = 0xFF800000 | at;
+    const int texture = MakeTexture(page);
+    for (float part : {0.5f, 0.499f, 0.501f, 0.503f, 0.25f})
+        for (float mirror : {1.0f, -1.0f}) {
+            GR_Draw_Clear(0xFF000000);
+            int copies = 0;
+            for (int y = 20; y < Height - 20; y += 23)
+                for (int x = 20; x < Width - 20; x += 29, copies++)
+                    GR_Texture_DrawPart(texture, 7, 9, 10, 10, float(x) + part, float(y) + part, mirror,
+                                        mirror, 0, White, 1);
+            std::map<uint32_t, int> shown;
+            for (uint32_t pixel : TakePicture().pixels)
+                if (pixel != 0xFF000000) shown[pixel]++;
+            EXPECT_EQ(shown.size(), 100u) << part << " " << mirror;
+            EXPECT_THAT(shown, testing::Each(testing::Pair(testing::_, copies))) << part << " " << mirror;
+        }
+}
+
+TEST_F(LargePictureDrawing, TheAlphaTestDropsWhatEqualsTheReference) {
+    packer::Picture ramp(256, 1);
+    for (uint32_t alpha = 0; alpha < 256; alpha++)
+        ramp.pixels[alpha] = alpha << 24 | White;
+    const int texture = MakeTexture(ramp);
+    RenderStates.PushState();
+    RenderStates.SetRenderState(rsBlend, 0);
+    RenderStates.SetRenderState(rsAlphaTest, 1);
+    for (int reference = 0; reference < 255; reference++) {
+        RenderStates.SetRenderState(rsAlphaReference, reference);
+        GR_Texture_Draw(texture, 0, float(reference));
+    }
+    const Picture picture = TakePicture();
+    RenderStates.PopState();
+    for (int reference = 0; reference < 255; reference++) {
+        EXPECT_EQ(picture.At(reference, reference) & White, 0u) << reference;
+        EXPECT_EQ(picture.At(reference + 1, reference) & White, White) << reference;
+    }
+}
+
+TEST_F(LargePictureDrawing, LaterChangesReachTheSmallLevels) {
+    const int texture = MakeTexture(packer::Picture(64, 64, 0xFF000000 | Red));
+    const auto drawSmall = [&] {
+        GR_Texture_DrawExt(texture, 0, 0, 0, 0, 0.25f, 0.25f, 0, White, 1);
+        return TakePicture().At(8, 8) & White;
+    };
+    RenderStates.PushState();
+    RenderStates.SetSamplerState(0, ssMipEnable, 1);
+    RenderStates.SetSamplerState(0, ssHighestMip, std::bit_cast<int>(16.0f));
+    EXPECT_EQ(drawSmall(), Red);
+    TextureD3D* record = GR_Texture_GetTexture(texture);
+    ASSERT_TRUE(record->gpu->hasMips);
+    TextureD3D_Upload(record, 64, 64, packer::Picture(64, 64, 0xFF000000 | Green).pixels.data());
+    EXPECT_EQ(drawSmall(), Green);
+    RenderStates.PopState();
+}
+
+TEST_F(RecordedDrawing, TilesFillWhatIsSeenHoweverLargeTheRoom) {
+    GR_Set2DView(5000, 7000, 640, 480, 0);
+    const int texture = MakeTexture(packer::Picture(8, 8, White));
+    EXPECT_TRUE(GR_Texture_DrawTiled(texture, 20, 0, 3, 0, 1, 1, true, true, 0, 0, 12000, 12000, White, 1));
+    const std::vector<QuadCorner> corners = CornersOf(TakeDraws());
+    ASSERT_FALSE(corners.empty());
+    EXPECT_EQ(corners.front(), (QuadCorner{4991, 6992}));
+    EXPECT_EQ(corners[corners.size() - 3], (QuadCorner{5647, 7488}));
+
+    recorder->recording = false;
+    GR_SetViewport(0, 0, 2560, 1440);
+    GR_Set2DView(0, 0, 2560, 1440, 0);
+    LoadedPictures pictures({{"dot", packer::Picture(1, 1, 0xFFFFFFFF)}});
+    EXPECT_TRUE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 1, 1, true, true, White, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 0.1f, 0.1f, true, true, White, 1));
 }
 
 } // namespace

@@ -144,6 +144,17 @@ TEST_F(SurfaceStack, ResetBringsBackWhereDrawingWent) {
     CullingDisabled = false;
 }
 
+TEST_F(SurfaceStack, AResetUndoesOnlyItsOwnSet) {
+    GR_Surface_SetTarget(0, first);
+    GR_Draw_Point(1, 1);
+    const auto before = TakeDraws();
+    GR_Surface_SetTarget(0, first);
+    GR_Surface_SetTarget(1, second);
+    GR_Surface_ResetTarget();
+    GR_Draw_Point(1, 1);
+    EXPECT_EQ(TakeDraws()[0].targets, before[0].targets);
+}
+
 TEST_F(SurfaceStack, MisuseIsToldAndDoesNoHarm) {
     EXPECT_EQ(ErrorFrom("surface_reset_target"),
               "Unbalanced surface stack. you are trying to pop a surface that has not been set.");

@@ -114,6 +114,12 @@ TEST_F(Textures, MipLevelsFollowTheStageThatDraws) {
     texture->mipRequest = 2;
     EXPECT_EQ(levelsWith(2), 3);
     EXPECT_EQ(levelsWith(-1), 3) << "whatever there is will do";
+
+    TextureD3D* dot = GR_Texture_GetTexture(MakeTexture(1, 1));
+    TextureD3D_EnsureGPU(dot, false, 1);
+    recorder->ClearRecord();
+    TextureD3D_EnsureGPU(dot, false, 1);
+    EXPECT_THAT(recorder->calls, testing::IsEmpty()) << "one texel has all the levels that it can have";
 }
 
 TEST_F(Textures, WhatIsDrawnIntoIsNeitherFreedNorDrawn) {

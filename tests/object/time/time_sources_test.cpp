@@ -14,6 +14,7 @@ using testing::HasSubstr;
 namespace {
 
 std::string Notes;
+std::function<void()> DuringNextNote;
 
 // Sources call the script "tick", which hands its arguments to the test.
 class TimeSources : public testing::Test {
@@ -48,6 +49,7 @@ class TimeSources : public testing::Test {
     Program program{{{"tick", "push.v argument0\ncall.i note 1\nret.v"}},
                     {{"note", [](RValue&, CInstance*, CInstance*, int, RValue* args) {
                           Notes += Program::TextOf(args[0]) + " ";
+                          if (DuringNextNote) std::exchange(DuringNextNote, nullptr)();
                       }}}};
 };
 
@@ -171,4 +173,25 @@ TEST_F(TimeSources, SayWhatCannotBeDone) {
     EXPECT_EQ(error(Real(1), Real(0), tick, ArrayOf({}), Real(1), Real(7)),
               "Illegal time source expiry type: 7");
     EXPECT_EQ(TimeSource_Count(), 0);
+}
+
+// The walk over the sources goes on whatever it loses, and those that it gains wait for the next step.
+TEST_F(TimeSources, ComeAndGoWhileTheyFire) {
+    const auto start = [this](double name) {
+        const double id = Number("time_source_create", Real(STEP_TIME_SOURCE), Real(1),
+                                 Real(TIME_SOURCE_FRAMES), Tick(), ArrayOf({name}), Real(-1));
+        Call("time_source_start", Real(id));
+        return id;
+    };
+    const double first = start(1), second = start(2);
+    start(3);
+    DuringNextNote = [&] {
+        Call("time_source_destroy", Real(second));
+        Call("time_source_destroy", Real(first));
+        start(4);
+    };
+    EXPECT_EQ(Step(10), "1 3 ");
+    EXPECT_EQ(Step(10), "3 4 ");
+    EXPECT_EQ(TimeSource_Count(), 2);
+    EXPECT_FALSE(TimeSource_Find(int(second)));
 }

@@ -54,7 +54,7 @@ std::string Destroy(const std::string& object) {
 
 TEST_P(RoomSwitching, InstancesWithoutARoomJoinNothing) {
     GameBuilder game = ThreeInARow(false);
-    game.objects[0].events.push_back({"User 0", "push.i.e 0\nconv.i.v\ncall.i instance_copy 1\npopz.v\n"});
+    game.objects[0].events.push_back({"Other 10", "push.i.e 0\nconv.i.v\ncall.i instance_copy 1\npopz.v\n"});
     PlayedGame played(game);
     CInstance *swept = Instance(1), *leftBehind = Instance(2), *ofRoomCode = EngineInstance_Create();
     for (const auto& [name, instance] : {std::pair{"a", swept}, {"b", leftBehind}, {"c", ofRoomCode}}) {
@@ -95,6 +95,8 @@ TEST_P(RoomSwitching, RestingInstancesStayOutOfTheRunningRoom) {
     EXPECT_EQ(played.FrameNotes(), "");
     GoTo(played, 0);
     EXPECT_EQ(played.FrameNotes(), "other 2 5") << "what was done to them counts when their room wakes";
+    CollisionTree_Flush();
+    EXPECT_TRUE(moved->treeNode && woken->treeNode);
 }
 
 TEST_P(RoomSwitching, DeactivatedInstancesKeepTheirIds) {
@@ -137,11 +139,13 @@ TEST(RoomEnd, CleansUpOnceAndDropsTheDead) {
 
 TEST(RoomEnd, MayStillDecideToKeepTheCameras) {
     GameBuilder game;
-    game.objects = {{.name = "obj", .events = {{"RoomEnd", "push.i.e 1\npop.v.i self.room_persistent"}}}};
+    game.objects = {{.name = "obj", .events = {{"RoomEnd", "push.i.e 1\npop.v.i builtin.room_persistent"}}}};
     game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}},
                   {.name = "room_next"}};
+    game.rooms[0].views = {{}};
     PlayedGame played(game);
     const int32_t id = Room_Current()->views[0].view_camera;
+    ASSERT_TRUE(Cameras.GetCamera(id));
     Cameras.GetCamera(id)->borderX = 77;
     for (int room : {1, 0}) {
         RoomChangeRequest = room;
