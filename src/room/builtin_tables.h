@@ -6,4 +6,7 @@
 
 BuiltinTable Room_Builtins();
 BuiltinTable Camera_Builtins(); // and views
+BuiltinTable Layer_Builtins();
+BuiltinTable LayerElement_Builtins(); // backgrounds, sprites, single tiles
+BuiltinTable Tilemap_Builtins();
 BuiltinVariableTable Room_Variables();

@@ -2,10 +2,13 @@
 
 #include "core/game_format.h"
 #include "graphics/drawing/textured_quads.h"
+#include "graphics/textures/page_coordinates.h"
 #include "graphics/upcalls.h"
+#include "script/errors.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/resource_table.h"
 #include "value/arguments.h"
+#include "value/ref_array.h"
 
 namespace {
 
@@ -85,7 +88,27 @@ void tileset_get_name(RValue& result, CInstance*, CInstance*, int, RValue* args)
     result = RValue::String(Background_GetName(Arg_GetInt32(args, 0)));
 }
 
+const CBackground* RequireTileset(const RValue* args) {
+    const CBackground* tileset = Background_Get(Arg_GetInt32(args, 0));
+    if (!tileset) Error_Raise("Trying to get texture from non-existing background.");
+    return tileset;
+}
+
+void tileset_get_texture(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    if (const CBackground* tileset = RequireTileset(args))
+        result = RValue::Ptr(reinterpret_cast<void*>(static_cast<intptr_t>(tileset->GetTexture())));
+}
+
+void tileset_get_uvs(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CBackground* tileset = RequireTileset(args);
+    if (!tileset) return;
+    const auto uvs = TexturePage_GetUVs(tileset->GetTexture());
+    Array_CreateFromReals(result, int(uvs.size()), uvs.data());
+}
+
 constexpr BuiltinRow TABLE[] = {
+    {"tileset_get_texture", tileset_get_texture, 1},
+    {"tileset_get_uvs", tileset_get_uvs, 1},
     {"tileset_get_name", tileset_get_name, 1},
 };
 

@@ -4,6 +4,7 @@
 
 #include "core/consoles.h"
 #include "graphics/builtin_tables.h"
+#include "graphics/textures/page_coordinates.h"
 #include "graphics/textures/texture_groups.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
@@ -29,21 +30,8 @@ void texture_get_height(RValue& result, CInstance*, CInstance*, int, RValue* arg
 }
 
 void texture_get_uvs(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    double uvs[8] = {0, 0, 1, 1, 0, 0, 1, 1};
-    const TPageEntry* entry = TexturePage_FindEntry(Arg_GetPtrOrInt(args, 0));
-    const TextureD3D* texture = entry ? GR_Texture_GetTexture(entry->texture) : nullptr;
-    if (texture) {
-        double width = texture->width, height = texture->height;
-        uvs[0] = entry->x / width;
-        uvs[1] = entry->y / height;
-        uvs[2] = (entry->x + entry->targetWidth) / width;
-        uvs[3] = (entry->y + entry->targetHeight) / height;
-        uvs[4] = entry->xOffset;
-        uvs[5] = entry->yOffset;
-        if (entry->fullWidth) uvs[6] = double(entry->sourceWidth) / entry->fullWidth;
-        if (entry->fullHeight) uvs[7] = double(entry->sourceHeight) / entry->fullHeight;
-    }
-    Array_CreateFromReals(result, 8, uvs);
+    const auto uvs = TexturePage_GetUVs(Arg_GetPtrOrInt(args, 0));
+    Array_CreateFromReals(result, int(uvs.size()), uvs.data());
 }
 
 void texture_global_scale(RValue&, CInstance*, CInstance*, int, RValue* args) {

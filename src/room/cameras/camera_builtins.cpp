@@ -2,6 +2,7 @@
 // find no such camera change nothing and answer -1.
 #include <algorithm>
 
+#include "room/argument_count.h"
 #include "room/builtin_tables.h"
 #include "room/cameras/cameras.h"
 #include "script/errors.h"
@@ -9,12 +10,6 @@
 #include "value/ref_array.h"
 
 namespace {
-
-bool HasArguments(int argc, int wanted) {
-    if (argc == wanted) return true;
-    Error_Raise("%s() - wrong number of arguments", Function_CurrentName());
-    return false;
-}
 
 // How nearly all of these functions begin. Null when there is nothing more to do.
 CCamera* Begin(RValue& result, int argc, int wanted, const RValue* args) {

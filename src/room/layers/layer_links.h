@@ -15,6 +15,11 @@ RoomLayer* Layer_FindManaged(const CRoom& room, int32_t depth); // the first one
 void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth);
 
 constexpr int64_t MOST_TILEMAP_CELLS = 1 << 28;
+// A tilemap of a size below 1, or with more cells than that, has none.
+inline size_t Tilemap_CountCells(int32_t width, int32_t height) {
+    const int64_t count = int64_t(width) * height;
+    return width < 1 || height < 1 || count > MOST_TILEMAP_CELLS ? 0 : static_cast<size_t>(count);
+}
 
 // Fill a template from the data file.
 void Layer_LoadRoomLayers(CRoom& room, uint32_t listOffset, RecordFile& file);

@@ -127,16 +127,22 @@ void Layer_Drop(CRoom& room, RoomLayer& layer) {
     delete &layer;
 }
 
+// Their Destroy events may make others on this very layer, or move them off it. Those stay.
+void Layer_DestroyInstances(CRoom& room, const RoomLayer& layer) {
+    const int32_t layerID = layer.id; // the events may destroy the layer, too
+    std::vector<int32_t> doomed;
+    for (const LayerElement* element : layer.elements)
+        if (element->type == ELEMENT_INSTANCE) doomed.push_back(element->id);
+    for (int32_t id : doomed)
+        if (LayerElement* element = Layer_FindElement(&room, id); element && element->layer->id == layerID)
+            Layer_RemoveElement(room, *element, true);
+}
+
 void Layer_Destroy(CRoom& room, int32_t layerID) {
     RoomLayer* layer = Layer_FindByID(&room, layerID);
     if (!layer || layer->deleting) return;
     layer->deleting = true;
-    // Their Destroy events may make others, and on this very layer. Those stay.
-    std::vector<int32_t> doomed;
-    for (LayerElement* element : layer->elements)
-        if (element->type == ELEMENT_INSTANCE) doomed.push_back(element->id);
-    for (int32_t id : doomed)
-        Layer_DestroyElement(&room, id, false, true);
+    Layer_DestroyInstances(room, *layer);
 
     std::vector<CInstance*> newcomers;
     while (LayerElement* element = layer->elements.First()) {
@@ -213,7 +219,18 @@ LayerInstanceElement* Layer_FindInstanceElement(const CRoom* room, int32_t insta
     return entry ? entry->value : nullptr;
 }
 
+void Layer_MoveElement(CRoom& room, LayerElement& element, RoomLayer& layer) {
+    if (element.layer == &layer) return;
+    element.layer->elements.Remove(&element);
+    Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(&element), false);
+    const auto* holder = Element_As<LayerInstanceElement>(&element);
+    if (!holder || !holder->instance) return;
+    holder->instance->layer = layer.id;
+    Layer_UpdateInstanceActivation(room, *holder->instance);
+}
+
 void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstance) {
+    const bool wasAlive = element.runtimeCreated; // a template names instances, but they are not its own
     Layer_ReleaseElementRuntime(room, element);
     room.elementsById.Remove(element.id);
     int32_t instanceID = -1;
@@ -225,7 +242,8 @@ void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstanc
     element.layer->elements.Remove(&element);
     delete &element;
     // Last, because its event may do anything to the layer.
-    if (destroyInstance && instanceID >= 0) Instance_DestroyTarget(nullptr, nullptr, instanceID, true, false);
+    if (destroyInstance && wasAlive && instanceID >= 0)
+        Instance_DestroyTarget(nullptr, nullptr, instanceID, true, false);
 }
 
 void Layer_DestroyElement(CRoom* room, int32_t elementID, bool dropEmptyManagedLayer, bool destroyInstance) {
@@ -247,7 +265,8 @@ void Layer_ResizeTilemap(LayerTilemapElement& tilemap, int32_t width, int32_t he
         return;
     }
     std::vector<uint32_t> cells(size_t(width) * size_t(height));
-    const int32_t columns = std::min(width, tilemap.width), rows = std::min(height, tilemap.height);
+    const int32_t columns = std::min(width, tilemap.width);
+    const int32_t rows = tilemap.cells.empty() ? 0 : std::min(height, tilemap.height);
     for (int32_t row = 0; row < rows; ++row)
         std::copy_n(&tilemap.cells[size_t(row) * size_t(tilemap.width)], columns,
                     &cells[size_t(row) * size_t(width)]);

@@ -190,7 +190,8 @@ RoomLayer* Layer_Create(CRoom& room, int32_t depth, std::string_view name);
 RoomLayer* Layer_CreateManaged(CRoom& room, int32_t depth);
 // The instances on it are destroyed, with their events.
 void Layer_Destroy(CRoom& room, int32_t layerID);
-void Layer_FreeAll(CRoom& room); // without any event; the instances stay
+void Layer_DestroyInstances(CRoom& room, const RoomLayer& layer); // only those
+void Layer_FreeAll(CRoom& room);                                  // without any event; the instances stay
 
 // These take no room at all, too, and answer null then.
 RoomLayer* Layer_FindByID(const CRoom* room, int32_t id);
@@ -219,6 +220,8 @@ int32_t Layer_AddElementAtDepth(CRoom& room, int32_t depth, std::unique_ptr<Laye
                                 bool createRuntime, bool makeLayer);
 // Copies and loaded elements have their id already.
 void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerElement> element, bool atEnd);
+// The layer that it leaves stays, even an empty managed one. An instance keeps its depth.
+void Layer_MoveElement(CRoom& room, LayerElement& element, RoomLayer& layer);
 void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstance);
 void Layer_DestroyElement(CRoom* room, int32_t elementID, bool dropEmptyManagedLayer, bool destroyInstance);
 void Layer_ResizeTilemap(LayerTilemapElement& tilemap, int32_t width, int32_t height); // at least 1 x 1

@@ -76,6 +76,9 @@ std::vector<BuiltinTable> Function_Tables() {
         // room
         Room_Builtins(),
         Camera_Builtins(),
+        Layer_Builtins(),
+        LayerElement_Builtins(),
+        Tilemap_Builtins(),
         // input
         Keyboard_Builtins(),
         Mouse_Builtins(),
