@@ -68,9 +68,9 @@ class RecordedDrawing : public testing::Test {
     GpuRecorder* recorder = nullptr;
 };
 
-class PictureDrawing : public testing::Test {
+template<int Across, int Down> class PictureDrawingOfSize : public testing::Test {
   protected:
-    static constexpr int Width = 160, Height = 120;
+    static constexpr int Width = Across, Height = Down;
 
     void SetUp() override {
         Graphics_Start(Gpu_CreateOpenGL(), window.window, Width, Height);
@@ -80,3 +80,4 @@ class PictureDrawing : public testing::Test {
     static Picture TakePicture() { return Graphics_TakePicture(Width, Height); }
     OffscreenWindow window{Width, Height};
 };
+class PictureDrawing : public PictureDrawingOfSize<160, 120> {};

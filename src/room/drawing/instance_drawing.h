@@ -13,3 +13,11 @@ void Instance_Draw(CInstance* instance); // its Draw event, or else its sprite
 
 // Backgrounds, tiles, instances and particles by their depths.
 void Room_DrawWithoutLayers(const CRoom& room, const CullRectangle& area);
+
+// Has the processor fetch what drawing the instance will read.
+inline void Instance_FetchAhead(const CInstance& instance) {
+    __builtin_prefetch(&instance.instanceFlags);
+    __builtin_prefetch(&instance.x);
+    __builtin_prefetch(&instance.sprite_index);
+    __builtin_prefetch(&instance.skeleton);
+}

@@ -152,6 +152,14 @@ void DrawElement(const CullRectangle& area, const RoomLayer& layer, LayerElement
     }
 }
 
+// In a scene that is sorted by depth, neighbours on a layer lie anywhere in memory.
+void FetchAhead(LayerElement* upcoming) {
+    const auto* holder = Element_As<LayerInstanceElement>(upcoming);
+    if (!holder || !holder->instance) return;
+    __builtin_prefetch(holder->next);
+    Instance_FetchAhead(*holder->instance);
+}
+
 void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
     for (LinkedRow<LayerElement>::Walk walk(layer.elements); LayerElement* element = walk.Next();) {
         const auto* holder = Element_As<LayerInstanceElement>(element);
@@ -161,6 +169,7 @@ void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
         }
         CInstance* instance = holder->instance;
         if (!instance) continue;
+        FetchAhead(element->next);
         if (instance->Has(INSTANCE_DEACTIVATED)) return; // so are all that follow
         if (Instance_IsDrawable(*instance) && !instance->Has(INSTANCE_SEQUENCE_CREATED))
             Instance_Draw(instance);
@@ -195,6 +204,7 @@ class DrawEventPass {
     bool HasCleared() const { return cleared; }
 
     void RunWithoutLayers(const CRoom& room) {
+        if (ObjectEventLists_Get(type, subtype).empty()) return;
         for (CInstance *instance = room.active.Last(), *next; instance; instance = next) {
             next = RoomInstanceList::Previous(instance);
             Perform(instance);

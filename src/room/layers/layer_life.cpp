@@ -166,6 +166,24 @@ void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance) {
 
 // --- depth -------------------------------------------------------------------------------------------------
 
+namespace {
+
+// What thousands of instances do in every step of a scene that is sorted by depth: the element goes along, so
+// the room's tables stay as they are.
+void ChangeManagedLayer(CRoom& room, LayerInstanceElement& element, int32_t depth) {
+    CInstance& instance = *element.instance;
+    RoomLayer &from = *element.layer, &to = *Layer_GetManaged(room, depth);
+    from.elements.Remove(&element);
+    instance.Has(INSTANCE_IN_DEACTIVATED_LIST) ? to.elements.AddLast(&element)
+                                               : to.elements.AddFirst(&element);
+    element.layer = &to;
+    PutOnLayer(instance, to);
+    instance.depth = static_cast<float>(depth);
+    if (from.elements.IsEmpty()) Layer_Destroy(room, from.id);
+}
+
+} // namespace
+
 void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance) {
     constexpr float SHORT_WAY = 20;
     RoomLayer* layer = Layer_FindByID(&room, instance.layer);
@@ -178,6 +196,9 @@ void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance) {
         if (element && element->instance == &instance) Layer_SetDepth(room, *layer, depth, true);
         return;
     }
+    LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance.id);
+    if (layer->managed && element && element->instance == &instance)
+        return ChangeManagedLayer(room, *element, depth);
     Layer_RemoveInstanceFromLayer(room, *layer, instance);
     Layer_AddInstanceByDepth(room, instance);
 }

@@ -147,17 +147,7 @@ TEST_F(RecordedDrawing, CornerNumbersFollowTheCorners) {
 }
 
 // A window of an everyday size: in a tiny one, all positions come out exact.
-class LargePictureDrawing : public testing::Test {
-  protected:
-    static constexpr int Width = 640, Height = 480;
-    void SetUp() override {
-        Graphics_Start(Gpu_CreateOpenGL(), window.window, Width, Height);
-        GR_Draw_Clear(0xFF000000);
-    }
-    void TearDown() override { Graphics_End(); }
-    static Picture TakePicture() { return Graphics_TakePicture(Width, Height); }
-    OffscreenWindow window{Width, Height};
-};
+using LargePictureDrawing = PictureDrawingOfSize<640, 480>;
 
 TEST_F(LargePictureDrawing, EachTexelShowsOnceWhereverThePictureStands) {
     packer::Picture page(64, 64);
