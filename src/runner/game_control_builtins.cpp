@@ -1,4 +1,4 @@
-// How game code ends, restarts and paces the game, and what it may tell and ask the garbage collector.
+// How game code ends, restarts, saves and paces the game, and what it may tell and ask the collector.
 #include <algorithm>
 
 #include "core/consoles.h"
@@ -9,6 +9,7 @@
 #include "runner/builtin_tables.h"
 #include "runner/loading/game_header.h"
 #include "runner/program.h"
+#include "runner/saves/game_saves.h"
 #include "script/errors.h"
 #include "script/methods.h"
 #include "script/scripts.h"
@@ -38,6 +39,15 @@ void EndGame(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 void RestartGame(RValue&, CInstance*, CInstance*, int, RValue*) {
     RoomChangeRequest = ROOM_CHANGE_RESTART;
     if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "Game restarted");
+}
+
+// --- saved games ---
+
+template<void (*Action)(const char*)> void WithFile(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    Action(Arg_GetString(args, 0));
+}
+template<bool (*Action)(int)> void WithBuffer(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Bool(Action(Arg_GetInt32(args, 0)));
 }
 
 // --- speed. Type 0 is frames a second, type 1 microseconds a frame ---
@@ -100,6 +110,10 @@ void GetStatistics(RValue& result, CInstance*, CInstance*, int, RValue*) {
 constexpr BuiltinRow ROWS[] = {
     {"game_end", EndGame, -1},
     {"game_restart", RestartGame, 0},
+    {"game_save", WithFile<GameSave_SaveFile>, 1},
+    {"game_save_buffer", WithBuffer<GameSave_SaveBuffer>, 1},
+    {"game_load", WithFile<GameSave_LoadFile>, 1},
+    {"game_load_buffer", WithBuffer<GameSave_LoadBuffer>, 1},
     {"game_set_speed", SetSpeed, 2},
     {"game_get_speed", GetSpeed, 2},
     {"gc_collect", Collect, 0},

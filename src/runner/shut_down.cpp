@@ -37,6 +37,7 @@
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
 #include "runner/loading/languages.h"
+#include "runner/saves/game_saves.h"
 #include "runner/start_up.h"
 #include "runner/window/main_window.h"
 #include "script/builtin_functions.h"
@@ -116,6 +117,7 @@ void Runner_Shutdown() {
 
 void Runner_ResetGlobals() {
     GameRunning = false;
+    GameSave_DropQueuedLoad();
     RoomChangeRequest = ROOM_CHANGE_NONE;
     CurrentRoomIndex = 0;
     Game = {};

@@ -1,3 +1,5 @@
+#include "script/variable_names.h"
+
 #include <deque>
 #include <string>
 #include <string_view>
@@ -19,6 +21,7 @@ struct NameTable {
     std::deque<std::string> names; // by id - 100000; texts never move, messages and objects point to them
     std::unordered_map<std::string, int, TextHash, std::equal_to<>> ids;
     int lengthId = -1;
+    int declaredCount = 0;
 };
 
 NameTable& Names() {
@@ -34,6 +37,12 @@ int Find(std::string_view name) {
 } // namespace
 
 void Code_Variable_Init() { Names() = {}; }
+
+void Code_Variable_EndDeclarations() { Names().declaredCount = static_cast<int>(Names().names.size()); }
+int Code_Variable_CountDeclared() { return Names().declaredCount; }
+bool Code_Variable_IsDeclared(int id) {
+    return id >= FIRST_NAMED_VARIABLE && id - FIRST_NAMED_VARIABLE < Names().declaredCount;
+}
 
 int Code_Variable_FindAlloc(const char* name) {
     if (int id = Find(name); id >= 0) return id;

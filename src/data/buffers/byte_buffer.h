@@ -84,6 +84,7 @@ class IBuffer : public EngineObject {
     // An event brings the buffer and frees it afterwards. Game code may have deleted it by then, and have
     // another buffer of the same number.
     bool belongsToEvent = false;
+    bool holdsQueuedGame = false; // the next step loads it, unless game code deletes it before
 
   protected:
     IBuffer() = default; // an empty buffer that grows

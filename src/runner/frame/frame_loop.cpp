@@ -21,6 +21,7 @@
 #include "runner/frame/room_switching.h"
 #include "runner/frame/update_stages.h"
 #include "runner/loading/game_options.h"
+#include "runner/saves/game_saves.h"
 #include "runner/window/main_window.h"
 #include "script/errors.h"
 #include "text/text_drawing.h"
@@ -54,7 +55,7 @@ void BeginStep() {
 }
 
 // Saved games that are to be loaded come in here, before the game looks at anything.
-void ApplyQueuedLoad() {}
+void ApplyQueuedLoad() { GameSave_PerformQueuedLoad(); }
 
 void CheckPause() {
     const bool registered = Window_TakePauseEvent();
@@ -165,7 +166,7 @@ bool Run_HandleRoomChange() {
     case ROOM_CHANGE_LOAD_GAME:
         RoomChangeRequest = ROOM_CHANGE_NONE;
         IO_Clear();
-        DebugConsole.Output("Saved games cannot be loaded yet\n");
+        GameSave_LoadFile(nullptr); // the request names no file: game_load queues its own
         return false;
     default:
         SwitchRoom(RoomChangeRequest);

@@ -24,6 +24,7 @@
 #include "runner/registration/function_registration.h"
 #include "script/game_code.h"
 #include "script/scripts.h"
+#include "script/variable_names.h"
 #include "script/variables.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
@@ -219,6 +220,7 @@ bool LoadGameChunks(uint8_t* image, size_t size) {
     for (void (*emptyTable)() : RESOURCE_TABLES)
         emptyTable();
     Link_RegisterVariables();
+    Code_Variable_EndDeclarations();
     LoadingGeneration generation;
     CreateGlobalObject();
     if (!image) return false;

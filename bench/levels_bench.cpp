@@ -1,0 +1,64 @@
+// What games pay for asking a tilemap, and for saving and loading a crowded room.
+#include <benchmark/benchmark.h>
+
+#include "data/save_stream.h"
+#include "object/instances/instance_services.h"
+#include "runner/saves/eventful_game.h"
+#include "runner/saves/saved_game.h"
+#include "support/played_game.h"
+#include "value/collector/collector.h"
+
+namespace {
+
+// A million rounds in one Step event; without `asks`, the loop alone.
+void TilemapGetAtPixel(benchmark::State& state, bool asks) {
+    using eventful::Number;
+    const std::string question = "push.v self.y\npush.v self.left\n" + Number(7) +
+                                 "and.v.v\npush.v self.map\ncall.i tilemap_get_at_pixel 3\npopz.v\n";
+    const std::string step = "push.s \"Map\"\nconv.s.v\ncall.i layer_tilemap_get_id 1\npop.v.v self.map\n" +
+                             eventful::Set("self.left", 1'000'000) + "again:\n" + (asks ? question : "") +
+                             "push.v self.left\npush.i.e 1\nsub.i.v\npop.v.v self.left\npush.v "
+                             "self.left\npush.i.e 0\nset.i.v >\nbt again";
+    packer::GameBuilder game = eventful::EventfulGame(true);
+    game.objects.push_back({.name = "obj_asker", .events = {{"Step", step}}});
+    game.rooms[0].layers[0].instances = {{"obj_asker"}};
+    game.rooms[0].layers[2].speedX = 0;
+    PlayedGame played(game);
+    for (auto _ : state)
+        played.Frames(1);
+}
+BENCHMARK_CAPTURE(TilemapGetAtPixel, million, true)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(TilemapGetAtPixel, loop_alone, false)->Unit(benchmark::kMillisecond);
+
+void Crowd(int64_t count) {
+    for (int number = 0; number < count; ++number)
+        Instance_CreateAtDepth(eventful::MOVER, float(number % 500 * 10), float(number / 500 * 10),
+                               number % 50);
+}
+
+void SaveCrowd(benchmark::State& state) {
+    PlayedGame played(eventful::EventfulGame(true));
+    Crowd(state.range(0));
+    for (auto _ : state) {
+        SaveWriter writer;
+        GameSave_Write(writer);
+        state.counters["bytes"] = double(writer.Bytes().size());
+    }
+}
+BENCHMARK(SaveCrowd)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond);
+
+void LoadCrowd(benchmark::State& state) {
+    PlayedGame played(eventful::EventfulGame(true));
+    Crowd(state.range(0));
+    SaveWriter writer;
+    GameSave_Write(writer);
+    for (auto _ : state) {
+        if (!GameSave_Load(writer.Bytes())) state.SkipWithError("the save is refused");
+        state.PauseTiming();
+        GC_CollectGenerations(GC_OLDEST_GENERATION);
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(LoadCrowd)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMillisecond)->Iterations(5);
+
+} // namespace

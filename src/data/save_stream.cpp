@@ -1,0 +1,20 @@
+#include "data/save_stream.h"
+
+#include "data/value_stream.h"
+#include "value/conversions.h"
+
+void SaveWriter::Whole(float number) { Write(Real_ToInt32(number)); }
+void SaveWriter::Name(const std::string& text) { Write(text.empty() ? std::string(SAVED_NO_NAME) : text); }
+void SaveWriter::Value(const RValue& value) { complete &= RValue_Serialise(value, buffer); }
+void SaveWriter::Write(const std::string& text) { complete &= buffer.WriteString(text.c_str()) == BUFFER_OK; }
+
+void SaveReader::Name(std::string& text) {
+    Read(text);
+    if (text == SAVED_NO_NAME) text.clear();
+}
+
+ScopedValue SaveReader::Value() {
+    ScopedValue value;
+    ThroughBuffer("a value is damaged", [&](IBuffer& buffer) { return RValue_Deserialise(value, buffer); });
+    return value;
+}

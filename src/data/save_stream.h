@@ -1,0 +1,69 @@
+// The bytes of a saved game: numbers, texts and script values without gaps or tags. Writer and reader are
+// called alike, so that one list of fields serves both and the two cannot drift apart. A flag takes four
+// bytes, like every other number.
+#pragma once
+
+#include <span>
+#include <string>
+
+#include "core/byte_reader.h"
+#include "data/buffers/byte_buffer.h"
+#include "value/scoped_value.h"
+
+class SaveWriter {
+  public:
+    template<class... Field> void operator()(const Field&... fields) { (Write(fields), ...); }
+    void Count(size_t count) { Write(static_cast<int32_t>(count)); }
+    void Whole(float number);           // without its fraction
+    void Name(const std::string& text); // an empty one stands for none
+    void Value(const RValue& value);
+
+    IBuffer& Buffer() { return buffer; }
+    std::span<const uint8_t> Bytes() const { return {buffer.data, static_cast<size_t>(buffer.position)}; }
+    bool IsComplete() const { return complete; } // false when memory ran out
+
+  private:
+    void Write(bool flag) { Write(int32_t(flag)); }
+    void Write(int16_t number) { Write(buffer_s16, RValue::Real(number)); }
+    void Write(int32_t number) { Write(buffer_s32, RValue::Real(number)); }
+    void Write(uint32_t number) { Write(buffer_u32, RValue::Int64(number)); }
+    void Write(float number) { Write(buffer_f32, RValue::Real(number)); }
+    void Write(double number) { Write(buffer_f64, RValue::Real(number)); }
+    void Write(const std::string& text);
+    void Write(int type, const RValue& value) { complete &= buffer.Write(type, value) == BUFFER_OK; }
+
+    Buffer_Standard buffer{128 * 1024, buffer_grow, 1};
+    bool complete = true;
+};
+
+// What a name that is none is written as.
+constexpr const char* SAVED_NO_NAME = "\x04";
+
+// Whatever is wrong with the bytes leaves as DamagedData.
+class SaveReader : public ByteReader {
+  public:
+    explicit SaveReader(const ByteReader& bytes) : ByteReader(bytes) {}
+
+    template<class... Field> void operator()(Field&... fields) { (Read(fields), ...); }
+    void Whole(float& number) { number = static_cast<float>(ReadInt32()); }
+    void Name(std::string& text);
+    // Nothing holds its arrays yet: it must find its place before the collector runs again.
+    ScopedValue Value();
+
+    // For blocks whose owners read from a buffer. `read` answers whether the block was sound.
+    template<class Function> void ThroughBuffer(const char* fault, Function read) {
+        const size_t length = Remaining();
+        auto* rest = const_cast<uint8_t*>(At(Position()).ReadBytes(length));
+        Buffer_Standard buffer(rest, static_cast<int>(length), buffer_fixed, 1, false);
+        if (!read(buffer)) Fail(fault);
+        Skip(static_cast<size_t>(buffer.position));
+    }
+
+  private:
+    void Read(bool& flag) { flag = ReadBool32(); }
+    void Read(int32_t& number) { number = ReadInt32(); }
+    void Read(uint32_t& number) { number = ReadUInt32(); }
+    void Read(float& number) { number = ReadFloat(); }
+    void Read(double& number) { number = ReadDouble(); }
+    void Read(std::string& text) { text = ReadText(); }
+};

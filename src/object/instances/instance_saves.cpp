@@ -1,0 +1,98 @@
+#include "object/instances/instance_saves.h"
+
+#include "object/objects.h"
+#include "object/upcalls.h"
+#include "value/collector/collector.h"
+
+namespace {
+
+// In numbers of four bytes.
+constexpr size_t NUMBER = 4, PLAIN_FIELDS = 28 + ALARM_COUNT, MOTION_FIELDS = 13;
+
+template<class Stream> void StreamFields(Stream& stream, CInstance& instance, bool& persistent) {
+    stream(instance.sprite_index, instance.image_index, instance.image_speed, instance.image_xscale,
+           instance.image_yscale, instance.image_angle, instance.image_alpha, instance.image_blend,
+           instance.mask_index, instance.depth);
+    stream(instance.x, instance.y, instance.xstart, instance.ystart, instance.xprevious, instance.yprevious);
+    stream(instance.direction, instance.speed, instance.friction, instance.gravity_direction,
+           instance.gravity, instance.hspeed, instance.vspeed);
+    stream(instance.bbox_left, instance.bbox_right, instance.bbox_top, instance.bbox_bottom, persistent);
+    for (int32_t& alarm : instance.alarm)
+        stream(alarm);
+}
+
+template<class Stream> void StreamMotion(Stream& stream, InstanceMotionState& motion) {
+    stream(motion.path_index, motion.path_position, motion.path_positionprevious, motion.path_speed,
+           motion.path_scale, motion.path_orientation, motion.path_endaction, motion.pathOriginX,
+           motion.pathOriginY);
+    stream(motion.timeline_index, motion.timelinePositionPrevious, motion.timeline_position,
+           motion.timeline_speed);
+}
+
+// The new instance has these from its object, or they tell of lists and sequences that it is not in.
+constexpr uint32_t NOT_FROM_SAVE = INSTANCE_SOLID | INSTANCE_VISIBLE | INSTANCE_MANAGED |
+                                   INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER | INSTANCE_IN_COLLISION_TREE |
+                                   INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST |
+                                   INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE;
+
+} // namespace
+
+void CInstance_Serialise(CInstance& instance, SaveWriter& writer) {
+    if (instance.Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(&instance, false);
+    writer(instance.id, instance.instanceFlags, instance.object_index);
+    bool persistent = instance.Has(INSTANCE_PERSISTENT);
+    StreamFields(writer, instance, persistent);
+    writer(instance.motionState != nullptr);
+    if (instance.motionState) StreamMotion(writer, *instance.motionState);
+    writer(instance.layer);
+
+    const VariableMap* variables = instance.Variables();
+    writer.Count(variables ? variables->Count() : 0);
+    if (!variables) return;
+    for (const VariableMap::Entry& variable : *variables) {
+        writer(variable.key);
+        writer.Value(*variable.value);
+    }
+}
+
+SavedInstance CInstance_ReadSaved(SaveReader& reader) {
+    SavedInstance saved;
+    reader(saved.id, saved.flags, saved.object);
+    if (!Object_Exists(saved.object)) reader.Fail("an instance is of an object that does not exist");
+    saved.fields = reader;
+    reader.Skip(PLAIN_FIELDS * NUMBER);
+    if (reader.ReadBool32()) reader.Skip(MOTION_FIELDS * NUMBER);
+    reader.Skip(NUMBER); // the layer
+    for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left)
+        saved.variables.push_back({reader.ReadInt32(), reader.Value()});
+    return saved;
+}
+
+CInstance* CInstance_Deserialise(const SavedInstance& saved) {
+    auto* instance = new CInstance(0, 0, saved.id, saved.object, false);
+    instance->instanceFlags = (saved.flags & ~NOT_FROM_SAVE) | (instance->instanceFlags & NOT_FROM_SAVE);
+
+    SaveReader reader(saved.fields);
+    bool persistent = false;
+    StreamFields(reader, *instance, persistent);
+    instance->Set(INSTANCE_PERSISTENT, persistent);
+    instance->knownFrameCount = -1;
+    if (reader.ReadBool32()) {
+        InstanceMotionState& motion = instance->MotionState();
+        StreamMotion(reader, motion);
+        instance->SetPathPosition(motion.path_position);
+        instance->SetPathPositionPrevious(motion.path_positionprevious);
+    }
+    reader(instance->layer);
+    for (const SavedVariable& variable : saved.variables)
+        Variable_Restore(*instance, variable);
+    return instance;
+}
+
+// The cell stays even for a variable that was not set: compiled code may hold on to it.
+void Variable_Restore(WZObjectBase& holder, const SavedVariable& variable) {
+    RValue& cell = holder.GetOrAddVar(variable.id);
+    const OwnerScope owner(&holder);
+    RValue_Assign(cell, variable.value);
+    cell.flags = cell.kind == VALUE_UNSET ? 0u : PROPERTY_NORMAL;
+}

@@ -1,0 +1,27 @@
+// A layer in a saved game. Its entry holds backgrounds, tilemaps, sprites and tiles, kind by kind. How they
+// and the instances stand among each other follows at the end of the save, with the room's arrangement.
+// Sequences, particle systems, effects and methods are not saved.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <memory>
+
+#include "data/save_stream.h"
+#include "room/layers/layers.h"
+
+// A layer that is in its room, and the elements that wait for their places on it.
+struct SavedLayer {
+    RoomLayer* layer;
+    std::map<int32_t, std::deque<std::unique_ptr<LayerElement>>> elementsByType;
+};
+
+void Layer_WriteToSave(RoomLayer& layer, SaveWriter& writer);
+SavedLayer Layer_ReadFromSave(CRoom& room, SaveReader& reader);
+
+void Layer_WriteArrangement(RoomLayer& layer, SaveWriter& writer);
+// The elements get new ids. Those of instances stay unbound until the room starts.
+void Layer_ReadArrangement(CRoom& room, SavedLayer& saved, SaveReader& reader);
+
+// Ids that come from a save must leave room for those that follow them.
+constexpr int32_t HIGHEST_SAVED_ID = INT32_MAX - (1 << 24);

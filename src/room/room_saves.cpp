@@ -1,0 +1,218 @@
+#include "room/room_saves.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "collision/collision_tree.h"
+#include "core/game_format.h"
+#include "object/objects.h"
+#include "room/cameras/cameras.h"
+#include "room/layers/layer_links.h"
+#include "room/layers/layer_scripts.h"
+#include "room/live_room.h"
+#include "script/errors.h"
+
+// --- the block ---------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t NUMBER = 4, SAVED_TILE = 14 * NUMBER;
+
+template<class Stream> void StreamBackground(Stream& stream, RoomBackground& background) {
+    stream(background.background_visible, background.background_foreground, background.background_index,
+           background.background_x, background.background_y, background.background_htiled,
+           background.background_vtiled, background.background_hspeed, background.background_vspeed,
+           background.background_xscale, background.background_yscale, background.background_blend,
+           background.background_alpha);
+}
+
+template<class Stream> void StreamView(Stream& stream, RoomView& view) {
+    stream(view.view_visible);
+    for (float* number : {&view.view_xview, &view.view_yview, &view.view_wview, &view.view_hview})
+        stream.Whole(*number);
+    stream(view.view_xport, view.view_yport, view.view_wport, view.view_hport, view.view_angle,
+           view.view_hborder, view.view_vborder, view.view_hspeed, view.view_vspeed, view.view_object,
+           view.view_surface_id, view.view_camera);
+}
+
+template<class Stream> void StreamTile(Stream& stream, RoomTile& tile) {
+    stream(tile.x, tile.y, tile.background, tile.left, tile.top, tile.width, tile.height, tile.depth, tile.id,
+           tile.xscale, tile.yscale, tile.blend, tile.alpha, tile.visible);
+}
+
+// All between the caption and the tiles.
+template<class Stream> void StreamProperties(Stream& stream, CRoom& room) {
+    stream(room.room_width, room.room_height, room.room_speed, room.persistent, room.background_colour,
+           room.background_showcolour);
+    std::string creationCodeName; // rooms know their code by number
+    stream.Name(creationCodeName);
+    for (RoomBackground& background : room.backgrounds)
+        StreamBackground(stream, background);
+    stream(room.view_enabled);
+    for (RoomView& view : room.views)
+        StreamView(stream, view);
+}
+
+// Game code may have added the room in another run: then there is no template.
+void TakeFromTemplate(CRoom& room, const CRoom* design) {
+    if (!design) return;
+    room.name = design->name;
+    room.creationCode = design->creationCode;
+    room.clearsViews = design->clearsViews;
+    room.clearsDisplay = design->clearsDisplay;
+}
+
+} // namespace
+
+void CRoom_Serialise(CRoom& room, SaveWriter& writer) {
+    if (room.physicsWorld) Error_Raise("ERROR: game_save unavailable for rooms using physics");
+    writer.Name(room.room_caption);
+    StreamProperties(writer, room);
+    writer.Count(room.tiles.size());
+    for (RoomTile& tile : room.tiles)
+        StreamTile(writer, tile);
+    writer(room.layers.Count());
+    for (RoomLayer* layer : room.layers)
+        Layer_WriteToSave(*layer, writer);
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
+        writer(list->Count());
+        for (CInstance* instance : *list)
+            CInstance_Serialise(*instance, writer);
+    }
+}
+
+SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
+    SavedRoom saved{index, std::make_unique<CRoom>()};
+    CRoom& room = *saved.room;
+    TakeFromTemplate(room, Room_Get(index));
+    reader(room.room_caption); // a missing one comes back as the mark for none, and games have seen it so
+    StreamProperties(reader, room);
+    room.tiles.resize(reader.ReadCount(SAVED_TILE));
+    for (RoomTile& tile : room.tiles)
+        StreamTile(reader, tile);
+    for (int32_t left = reader.ReadCount(NUMBER); left > 0; --left)
+        saved.layers.push_back(Layer_ReadFromSave(room, reader));
+    // The active and the deactivated ones. Within a stage only their flags tell which is which.
+    for (int list = 0; list < 2; ++list)
+        for (int32_t left = reader.ReadCount(NUMBER); left > 0; --left)
+            saved.instances.push_back(CInstance_ReadSaved(reader));
+    return saved;
+}
+
+// --- the arrangement ---------------------------------------------------------------------------------------
+
+namespace {
+
+// The list of an object without a parent holds all instances of its family in the order in which they joined,
+// which is also their order in the lists of the descendants.
+std::unordered_map<const CInstance*, int32_t> NumberTurns() {
+    std::unordered_map<const CInstance*, int32_t> turns;
+    for (auto& entry : ObjectTable)
+        if (!entry.value->parent)
+            for (const CInstance* instance : entry.value->instancesWithDescendants)
+                turns.emplace(instance, static_cast<int32_t>(turns.size()));
+    return turns;
+}
+
+} // namespace
+
+void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
+    for (const RoomView& view : room.views) {
+        const CCamera* camera = Cameras.GetCamera(view.view_camera);
+        writer(camera && camera->madeForRoom, camera && camera->keptWithRoom);
+    }
+    for (RoomLayer* layer : room.layers)
+        Layer_WriteArrangement(*layer, writer);
+    const auto turns = &room == Room_Current() ? NumberTurns() : decltype(NumberTurns())();
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
+        for (const CInstance* instance : *list) {
+            const auto turn = turns.find(instance);
+            writer(list == &room.active ? instance->sortedDepth : instance->depth,
+                   turn != turns.end() ? turn->second : INT32_MAX, DepthChangeList.Contains(instance));
+        }
+    }
+}
+
+void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
+    for (SavedCameraLife& camera : saved.cameras)
+        reader(camera.madeForRoom, camera.keptWithRoom);
+    for (SavedLayer& layer : saved.layers)
+        Layer_ReadArrangement(*saved.room, layer, reader);
+    saved.standings.resize(saved.instances.size());
+    for (SavedStanding& standing : saved.standings)
+        reader(standing.sortedDepth, standing.turn, standing.depthChanged);
+}
+
+// --- into the running game ---------------------------------------------------------------------------------
+
+namespace {
+
+struct RestoredInstance {
+    CInstance* instance;
+    SavedStanding standing;
+};
+
+void Enter(CRoom& room, CInstance* instance, float sortedDepth) {
+    GCObjectContainer_Add(instance);
+    if (instance->Has(INSTANCE_DEACTIVATED)) {
+        room.deactivated.AddLast(instance);
+        instance->Set(INSTANCE_IN_DEACTIVATED_LIST);
+        return;
+    }
+    const float depth = std::exchange(instance->depth, sortedDepth);
+    room.InsertByDepth(instance);
+    instance->depth = depth;
+}
+
+std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& saved) {
+    std::vector<RestoredInstance> restored;
+    for (size_t index = 0; index < saved.instances.size(); ++index) {
+        const SavedInstance& instance = saved.instances[index];
+        if (!instance.IsDead()) {
+            restored.push_back({CInstance_Deserialise(instance), saved.standings[index]});
+            Enter(room, restored.back().instance, restored.back().standing.sortedDepth);
+        } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
+            Layer_DestroyElement(&room, place->id, true, false);
+        }
+    }
+    return restored;
+}
+
+void Run(CRoom& room, std::vector<RestoredInstance> restored) {
+    Room_SetCurrent(&room);
+    std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
+    for (const auto& [instance, standing] : restored) {
+        instance->AddToIdMap();
+        if (instance->IsAlive()) Object_AddInstance(instance->object, instance);
+        if (standing.depthChanged) DepthChangeList.AddLast(instance);
+    }
+    if (LayersEnabled) Cameras.EnsureStructObject();
+    Layer_StartRoom(room);
+    CollisionTree_Rebuild(false);
+}
+
+} // namespace
+
+void Room_DiscardLive() {
+    if (CRoom* room = Room_Current()) Layer_EndRoom(*room); // while its sequences can still look around
+    CollisionTree_Reset();
+    Room_SetCurrent(nullptr);
+    LiveRoomSlots.clear();
+    PendingDestroyCount = 0;
+}
+
+void Room_Restore(SavedRoom& saved) {
+    CRoom& room = *(LiveRoomSlots[saved.index] = std::move(saved.room));
+    for (const RoomLayer* layer : room.layers) {
+        Layer_SetIDFloor(layer->id);
+        if (layer->HasScript()) Layer_MakeScriptInstance();
+    }
+    for (int view = 0; view < ROOM_VIEWS; ++view) {
+        CCamera* camera = Cameras.GetCamera(room.views[view].view_camera);
+        if (!camera) continue;
+        camera->madeForRoom = saved.cameras[view].madeForRoom;
+        camera->keptWithRoom = saved.cameras[view].keptWithRoom;
+    }
+    std::vector<RestoredInstance> restored = RestoreInstances(room, saved);
+    if (saved.index == CurrentRoomIndex) Run(room, std::move(restored));
+}

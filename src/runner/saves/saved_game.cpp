@@ -1,0 +1,200 @@
+#include "runner/saves/saved_game.h"
+
+#include "core/consoles.h"
+#include "graphics/view/view.h"
+#include "object/variables/game_state.h"
+#include "room/cameras/cameras.h"
+#include "room/drawing/frame_drawing.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "room/room_saves.h"
+#include "runner/loading/game_header.h"
+#include "runner/saves/saved_variables.h"
+
+namespace {
+
+constexpr int32_t SAVE_VERSION = 852;
+constexpr size_t NUMBER = 4;
+
+void ReadVersion(SaveReader& reader) {
+    if (reader.ReadInt32() != SAVE_VERSION) reader.Fail("it is of another version");
+}
+
+// --- the header --------------------------------------------------------------------------------------------
+
+struct SavedHeader {
+    int32_t gameId = 0, room = 0, request = 0;
+    GameState game;
+    bool drawEvents = true;
+};
+
+void StreamCaption(SaveWriter& writer, const ScopedValue& caption) {
+    writer(std::string(RValue_GetKind(caption) == VALUE_STRING ? RValue_GetText(caption) : ""));
+}
+void StreamCaption(SaveReader& reader, ScopedValue& caption) { caption = ScopedValue(reader.ReadText()); }
+
+template<class Stream> void StreamGameState(Stream& stream, GameState& game) {
+    stream(game.transitionKind, game.score, game.showScore, game.showScoreWritten);
+    StreamCaption(stream, game.captionScore);
+    stream(game.lives, game.showLives);
+    StreamCaption(stream, game.captionLives);
+    stream(game.health, game.showHealth);
+    StreamCaption(stream, game.captionHealth);
+    stream(game.cursorSprite, game.drawCount);
+}
+
+void WriteHeader(SaveWriter& writer) {
+    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, RoomChangeRequest);
+    StreamGameState(writer, Game);
+    writer(DrawEventsEnabled);
+}
+
+bool IsRequest(int32_t request) {
+    return Room_Exists(request) || request == ROOM_CHANGE_NONE || request == ROOM_CHANGE_END_GAME ||
+           request == ROOM_CHANGE_RESTART || request == ROOM_CHANGE_LOAD_GAME || request == ROOM_CHANGE_ABORT;
+}
+
+void GameSave_ReadHeader(SaveReader& reader, SavedHeader& header) {
+    ReadVersion(reader);
+    reader(header.gameId, header.room, header.request);
+    if (!IsRequest(header.request)) reader.Fail("it goes on in a room that does not exist");
+    StreamGameState(reader, header.game);
+    if (header.game.drawCount > HIGHEST_SAVED_ID) reader.Fail("no game has drawn so many frames");
+    reader(header.drawEvents);
+}
+
+void RestoreHeader(SavedHeader& header) {
+    Header.gameId = header.gameId;
+    CurrentRoomIndex = header.room;
+    RoomChangeRequest = header.request;
+    Game = std::move(header.game);
+    DrawEventsEnabled = header.drawEvents;
+}
+
+// --- the rooms ---------------------------------------------------------------------------------------------
+
+struct SavedRooms {
+    int32_t slotCount = 0, lastInstanceID = 0, lastTileID = 0;
+    std::vector<SavedRoom> rooms;
+};
+
+void WriteRooms(SaveWriter& writer) {
+    writer.Count(LiveRoomSlots.size());
+    writer(LastInstanceID, LastTileID);
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots) {
+        writer(room != nullptr);
+        if (room) CRoom_Serialise(*room, writer);
+    }
+}
+
+void GameSave_ReadRooms(SaveReader& reader, SavedRooms& saved) {
+    saved.slotCount = reader.ReadCount(NUMBER);
+    reader(saved.lastInstanceID, saved.lastTileID);
+    if (std::max(saved.lastInstanceID, saved.lastTileID) > HIGHEST_SAVED_ID) reader.Fail("no ids are left");
+    for (int32_t index = 0; index < saved.slotCount; ++index)
+        if (reader.ReadBool32()) saved.rooms.push_back(CRoom_Deserialise(reader, index));
+}
+
+void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
+    LastInstanceID = saved.lastInstanceID;
+    LastTileID = saved.lastTileID;
+    LiveRoomSlots.resize(saved.slotCount);
+    for (SavedRoom& room : saved.rooms) {
+        for (SavedInstance& instance : room.instances)
+            variables.Translate(instance.variables);
+        Room_Restore(room);
+    }
+    if (Room_Current()) GR_SizeWindowForRoom();
+}
+
+// --- the virtual keys, of which there are none yet: all entries are free -----------------------------------
+
+constexpr int16_t VIRTUAL_KEY_COUNT = 128;
+constexpr size_t VIRTUAL_KEY_NUMBERS = 10; // after its flags and its index
+
+void WriteVirtualKeys(SaveWriter& writer) {
+    writer(SAVE_VERSION, int32_t(VIRTUAL_KEY_COUNT));
+    for (int16_t index = 0; index < VIRTUAL_KEY_COUNT; ++index) {
+        writer(int16_t(0), index);
+        for (size_t number = 0; number < VIRTUAL_KEY_NUMBERS; ++number)
+            writer(0);
+    }
+}
+
+void SkipVirtualKeys(SaveReader& reader) {
+    constexpr size_t ENTRY = (1 + VIRTUAL_KEY_NUMBERS) * NUMBER;
+    ReadVersion(reader);
+    const int32_t count = reader.ReadCount(ENTRY);
+    if (count > VIRTUAL_KEY_COUNT) reader.Fail("there are too many virtual keys");
+    reader.Skip(count * ENTRY);
+}
+
+// --- the whole ---------------------------------------------------------------------------------------------
+
+struct SavedGame {
+    SavedHeader header;
+    SavedVariables variables;
+    ByteReader cameras;
+    SavedRooms rooms;
+};
+
+void ReadCameras(SaveReader& reader, CCameraManager& cameras) {
+    reader.ThroughBuffer("the cameras are damaged",
+                         [&](IBuffer& buffer) { return cameras.Deserialize(buffer); });
+}
+
+void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
+    for (const SavedRoom& room : saved.rooms.rooms)
+        for (const SavedInstance& instance : room.instances)
+            for (const SavedVariable& variable : instance.variables)
+                if (!saved.variables.Knows(variable.id)) reader.Fail("a variable has no name");
+}
+
+bool Read(SaveReader reader, SavedGame& saved) {
+    GameSave_ReadHeader(reader, saved.header);
+    if (!GameSave_ReadGlobals(reader, saved.variables)) return false;
+    saved.cameras = reader;
+    CCameraManager trial;
+    ReadCameras(reader, trial);
+    GameSave_ReadRooms(reader, saved.rooms);
+    SkipVirtualKeys(reader);
+    GameSave_ReadNames(reader, saved.variables);
+    CheckVariableIDs(saved, reader);
+    for (SavedRoom& room : saved.rooms.rooms)
+        Room_ReadArrangement(room, reader);
+    return true;
+}
+
+void Restore(SavedGame& saved) {
+    Room_DiscardLive();
+    RestoreHeader(saved.header);
+    GameSave_RestoreGlobals(saved.variables);
+    SaveReader cameras(saved.cameras);
+    ReadCameras(cameras, Cameras);
+    RestoreRooms(saved.rooms, saved.variables);
+}
+
+} // namespace
+
+void GameSave_Write(SaveWriter& writer) {
+    WriteHeader(writer);
+    GameSave_WriteGlobals(writer);
+    Cameras.Serialize(writer.Buffer());
+    WriteRooms(writer);
+    WriteVirtualKeys(writer);
+    GameSave_WriteNames(writer);
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room) Room_WriteArrangement(*room, writer);
+}
+
+bool GameSave_Load(std::span<const uint8_t> bytes) {
+    SavedGame saved;
+    try {
+        if (!Read(SaveReader({bytes, "saved game"}), saved)) return false;
+    } catch (const DamagedData& damage) {
+        DebugConsole.Output("WARNING: Game load failed, %s\n", damage.what());
+        return false;
+    }
+    Restore(saved);
+    return true;
+}

@@ -1,0 +1,112 @@
+#include "runner/saves/saved_variables.h"
+
+#include <algorithm>
+#include <set>
+
+#include "room/live_room.h"
+#include "script/errors.h"
+#include "script/variable_names.h"
+#include "script/variables.h"
+
+namespace {
+
+constexpr size_t NUMBER = 4;
+
+void WriteGlobal(SaveWriter& writer, int32_t id) {
+    const RValue* cell = GlobalObject->FindVar(id);
+    writer.Value(cell ? *cell : RValue::Unset());
+}
+
+void NoteUndeclared(const WZObjectBase& holder, std::set<int32_t>& ids) {
+    if (!holder.Variables()) return;
+    for (const VariableMap::Entry& variable : *holder.Variables())
+        if (!Code_Variable_IsDeclared(variable.key)) ids.insert(variable.key);
+}
+
+// Game code cannot list what the engine keeps among the globals.
+bool IsEnginesOwn(const RValue& cell) {
+    return cell.kind == VALUE_OBJECT && cell.object && !(cell.flags & PROPERTY_ENUMERABLE) &&
+           (cell.object == ObjectContainer || RValue_GetMethod(cell));
+}
+
+// A save tells no more of a struct or a function than that there was one. The game's functions are globals
+// too, so what is there stays.
+bool StaysAsItIs(const RValue& cell, const RValue& saved) {
+    return IsEnginesOwn(cell) || (cell.kind == VALUE_OBJECT && saved.kind == VALUE_OBJECT);
+}
+
+} // namespace
+
+bool SavedVariables::Knows(int32_t id) const { return Code_Variable_IsDeclared(id) || names.contains(id); }
+
+void SavedVariables::Translate(std::vector<SavedVariable>& variables) const {
+    for (SavedVariable& variable : variables)
+        if (!Code_Variable_IsDeclared(variable.id))
+            variable.id = Code_Variable_FindAlloc(names.at(variable.id).c_str());
+}
+
+void GameSave_WriteGlobals(SaveWriter& writer) {
+    const int32_t count = Code_Variable_CountDeclared();
+    writer(count);
+    for (int32_t slot = 0; slot < count; ++slot)
+        WriteGlobal(writer, FIRST_NAMED_VARIABLE + slot);
+    writer(GLOBAL_MARK_COUNT);
+    for (uint8_t mark : GlobalVariableMarks)
+        writer(mark != 0);
+}
+
+bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
+    const int32_t count = reader.ReadInt32();
+    if (count != Code_Variable_CountDeclared()) {
+        Error_Raise("Save game format has changed");
+        return false;
+    }
+    for (int32_t slot = 0; slot < count; ++slot)
+        saved.globals.push_back({FIRST_NAMED_VARIABLE + slot, reader.Value()});
+    saved.marks.resize(reader.ReadCount(NUMBER));
+    for (uint8_t& mark : saved.marks)
+        mark = reader.ReadInt32() > 0;
+    return true;
+}
+
+void GameSave_WriteNames(SaveWriter& writer) {
+    std::set<int32_t> ids;
+    NoteUndeclared(*GlobalObject, ids);
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room)
+            for (const RoomInstanceList* list : {&room->active, &room->deactivated})
+                for (const CInstance* instance : *list)
+                    NoteUndeclared(*instance, ids);
+    writer.Count(ids.size());
+    for (int32_t id : ids) {
+        writer(id, std::string(Code_Variable_GetName(id)));
+        WriteGlobal(writer, id);
+    }
+}
+
+void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved) {
+    for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left) {
+        const int32_t id = reader.ReadInt32();
+        if (saved.Knows(id)) reader.Fail("a variable has two names");
+        reader(saved.names[id]);
+        saved.globals.push_back({id, reader.Value()});
+    }
+}
+
+void GameSave_RestoreGlobals(SavedVariables& saved) {
+    saved.Translate(saved.globals);
+    std::set<int32_t> newcomers; // that the game has made since
+    NoteUndeclared(*GlobalObject, newcomers);
+    for (const SavedVariable& global : saved.globals)
+        newcomers.erase(global.id);
+    for (int32_t id : newcomers)
+        saved.globals.push_back({id, ScopedValue::Owning(RValue::Unset())});
+
+    for (const SavedVariable& global : saved.globals) {
+        const RValue* cell = GlobalObject->FindVar(global.id);
+        if (cell ? !StaysAsItIs(*cell, global.value) : global.value.kind != VALUE_UNSET)
+            Variable_Restore(*GlobalObject, global);
+    }
+    saved.marks.resize(GLOBAL_MARK_COUNT);
+    std::ranges::copy(saved.marks, GlobalVariableMarks);
+}

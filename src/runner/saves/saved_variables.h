@@ -1,0 +1,27 @@
+// The global variables of a saved game, and the names behind the ids of all variables in it. Those that the
+// game's code declares stand by position. All others have other ids in another run, and are listed by name at
+// the end of the save: names made while the game runs, and globals that are named like built-in variables.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "object/instances/instance_saves.h"
+
+struct SavedVariables {
+    std::vector<SavedVariable> globals;
+    std::vector<uint8_t> marks;
+    std::unordered_map<int32_t, std::string> names; // of the ids that are not declared
+
+    bool Knows(int32_t id) const;
+    void Translate(std::vector<SavedVariable>& variables) const; // their ids become those of this run
+};
+
+void GameSave_WriteGlobals(SaveWriter& writer);
+// False after a runtime error: the save is of a game with other variables.
+bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
+void GameSave_WriteNames(SaveWriter& writer);
+void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved);
+
+void GameSave_RestoreGlobals(SavedVariables& saved);

@@ -1,0 +1,7 @@
+// The names that a game's code declares get the same ids in every run. All others, which the engine or the
+// running game adds, get theirs in the order in which they happen to turn up.
+#pragma once
+
+void Code_Variable_EndDeclarations(); // the names known so far are the game's own
+int Code_Variable_CountDeclared();
+bool Code_Variable_IsDeclared(int id);

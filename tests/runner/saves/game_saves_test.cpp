@@ -1,0 +1,284 @@
+// Games are saved, changed and loaded, and compared with what they would have been.
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "data/buffers/buffer_table.h"
+#include "object/variables/game_state.h"
+#include "room/cameras/cameras.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
+#include "room/room_changes.h"
+#include "runner/games_of_both_kinds.h"
+#include "runner/saves/eventful_game.h"
+#include "runner/saves/game_saves.h"
+#include "runner/saves/saved_game.h"
+#include "support/function_cases.h"
+#include "support/played_game.h"
+#include "value/collector/collector.h"
+
+using namespace eventful;
+using testing::HasSubstr;
+
+namespace {
+
+std::string Global(const char* name) { return Show(Call("variable_global_get", {name})); }
+
+template<class Function> std::string LogOf(Function function) {
+    testing::internal::CaptureStdout();
+    function();
+    return testing::internal::GetCapturedStdout();
+}
+
+void Describe(std::ostream& text, CInstance& instance) {
+    const RValue* age = instance.FindVarByName("age");
+    text << "\n  " << instance.id << " at " << instance.x << ", " << instance.y << " depth " << instance.depth
+         << " frame " << instance.image_index << " alarm " << instance.alarm[0] << " age " << Show(*age);
+}
+
+void Describe(std::ostream& text, const RoomLayer& layer) {
+    text << "\n  " << layer.name << ":" << layer.depth << " at " << layer.x;
+    for (LayerElement* element : layer.elements) {
+        text << " " << element->type << element->name;
+        if (const auto* holder = Element_As<LayerInstanceElement>(element)) text << "#" << holder->instanceID;
+        if (const auto* sprite = Element_As<LayerSpriteElement>(element)) text << "#" << sprite->image_index;
+        if (const auto* tile = Element_As<LayerTileElement>(element)) text << "#" << tile->x;
+        if (const auto* map = Element_As<LayerTilemapElement>(element))
+            text << testing::PrintToString(map->cells);
+    }
+}
+
+// All that decides what is seen and what happens next, in the order in which the engine walks it.
+std::string Describe() {
+    std::ostringstream text;
+    text << "trail " << Global("trail") << " score " << Game.score << " in room " << CurrentRoomIndex;
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots) {
+        if (!room) continue;
+        text << "\n"
+             << room->name << " " << room->room_caption << " " << room->tiles.size() << " tiles, "
+             << room->backgrounds[0].background_x << " camera " << room->views[0].view_camera;
+        if (const CCamera* camera = Cameras.GetCamera(room->views[0].view_camera))
+            text << " at " << camera->GetRectangle().x;
+        for (const RoomInstanceList* list : {&room->active, &room->deactivated})
+            for (CInstance* instance : *list)
+                Describe(text, *instance);
+        for (const RoomLayer* layer : room->layers)
+            Describe(text, *layer);
+    }
+    return text.str();
+}
+
+void Visit(PlayedGame& played, int room, int frames) {
+    Call("room_goto", {room});
+    played.Frames(frames);
+}
+
+// Leaves a persistent room that rests, and a sleeping instance in each room.
+void PlayTheBeginning(PlayedGame& played) {
+    played.Frames(100);
+    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 1})});
+    Visit(played, OTHER_ROOM, 90);
+    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 0})});
+    Game.score = 70;
+    played.Frames(1);
+}
+void PlayTheRest(PlayedGame& played) {
+    played.Frames(400);
+    Call("instance_activate_all");
+    played.Frames(100);
+    Visit(played, KEPT_ROOM, 200);
+    Call("instance_activate_all");
+    played.Frames(200);
+    Visit(played, OTHER_ROOM, 100);
+}
+
+// With a save area of its own.
+class SavedGames : public GamesOfBothKinds {
+  protected:
+    SavedGames() {
+        home = (std::filesystem::temp_directory_path() / "saved-games-XXXXXX").string();
+        setenv("XDG_DATA_HOME", mkdtemp(home.data()), 1);
+    }
+    ~SavedGames() override {
+        unsetenv("XDG_DATA_HOME");
+        std::filesystem::remove_all(home);
+    }
+    packer::GameBuilder Eventful() const { return EventfulGame(Layers()); }
+
+    std::string home;
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, SavedGames, testing::Bool(), KindName);
+
+TEST_P(SavedGames, PlayOnLikeGamesThatNeverStopped) {
+    std::string whenSaved, atTheEnd;
+    const auto loadAndCompare = [&](PlayedGame& played) {
+        Call("game_load", {"slots/one.sav"});
+        ASSERT_TRUE(GameSave_PerformQueuedLoad());
+        EXPECT_EQ(Describe(), whenSaved);
+        PlayTheRest(played);
+        EXPECT_EQ(Describe(), atTheEnd);
+    };
+    {
+        PlayedGame played(Eventful());
+        PlayTheBeginning(played);
+        Call("game_save", {"slots/one.sav"});
+        whenSaved = Describe();
+        PlayTheRest(played);
+        atTheEnd = Describe();
+        Game.score = 0;
+        loadAndCompare(played);
+    }
+    PlayedGame startedAnew(Eventful());
+    loadAndCompare(startedAnew);
+}
+
+TEST_P(SavedGames, FindVariablesAgainThatHaveOtherIdsInAnotherRun) {
+    Bytes bytes;
+    double walker = 0;
+    {
+        PlayedGame played(Eventful());
+        walker = Call("instance_find", {WALKER, 0}).real;
+        Call("variable_global_set", {"nested", ArrayOf({1, ArrayOf({"two", ArrayOf({true})})})});
+        Call("variable_instance_set", {walker, "mood", "calm"});
+        Call("variable_global_set", {"helper", Call("method", {UNDEFINED, 0})});
+        bytes = Save();
+    }
+    PlayedGame played(Eventful());
+    Call("variable_global_set", {"since", 1});
+    Call("variable_global_set", {"health", 0});
+    Call("variable_global_set", {"helper", Call("method", {UNDEFINED, 0})});
+    ASSERT_TRUE(GameSave_Load(bytes));
+    for (int collection = 0; collection < 3; ++collection) {
+        GC_Request();
+        played.Frames(5);
+    }
+    Check({
+        {"variable_global_get", {"nested"}, "[1 ['two' [true]]]"},
+        {"variable_global_get", {"since"}, "undefined"},
+        {"variable_instance_get", {walker, "mood"}, "'calm'"},
+        {"variable_instance_get_names", {walker}, "['mood']"},
+    });
+    EXPECT_EQ(Show(GlobalObject->GetVarByName("health")), "3") << "named like a built-in variable";
+    EXPECT_TRUE(RValue_GetMethod(Call("variable_global_get", {"helper"}))) << "functions are not lost";
+    EXPECT_EQ(GlobalObject->GetVarByName("ObjectContainer").object, ObjectContainer);
+}
+
+TEST_P(SavedGames, KeepWhatTheStageHadNotYetPutInOrder) {
+    PlayedGame played(Eventful());
+    const auto walker = [](int number) {
+        return CInstance_FindById(int32_t(Call("instance_find", {WALKER, number}).real));
+    };
+    const int32_t gone = walker(0)->id, sleeper = walker(1)->id, diver = walker(2)->id;
+    CInstance_FindById(gone)->Destroy();
+    CInstance_FindById(sleeper)->Deactivate();
+    CInstance_FindById(diver)->SetDepth(5000);
+    const Bytes bytes = Save();
+    played.Frames(3);
+    const std::string expected = Describe();
+    ASSERT_TRUE(GameSave_Load(bytes));
+    played.Frames(3);
+    EXPECT_EQ(Describe(), expected);
+    EXPECT_FALSE(CInstance_FindById(gone));
+
+    Call("room_goto", {OTHER_ROOM});
+    const Bytes leaving = Save();
+    RoomChangeRequest = ROOM_CHANGE_NONE;
+    ASSERT_TRUE(GameSave_Load(leaving));
+    played.Frames(1);
+    EXPECT_EQ(CurrentRoomIndex, OTHER_ROOM);
+}
+
+TEST_P(SavedGames, ThatAreCutOffOrDamagedLeaveTheGameAlone) {
+    constexpr size_t MARKS = 4 * GLOBAL_MARK_COUNT;
+    PlayedGame played(Eventful());
+    PlayTheBeginning(played);
+    const Bytes bytes = Save();
+    played.Frames(10);
+    const Bytes before = Save();
+    int accepted = 0;
+    LogOf([&] {
+        for (size_t cut = 0; cut<bytes.size(); cut += cut> 1000 && cut < MARKS ? 997 : 1)
+            accepted += GameSave_Load({bytes.data(), cut});
+    });
+    EXPECT_EQ(accepted, 0);
+
+    // The block of an instance begins with its id, its flags and its object.
+    const int32_t id = Room_Current()->active.First()->id;
+    const uint32_t start[] = {uint32_t(id), Room_Current()->active.First()->instanceFlags};
+    const auto* block =
+        static_cast<const uint8_t*>(memmem(before.data(), before.size(), start, sizeof start));
+    ASSERT_TRUE(block);
+    const std::pair<size_t, const char*> damages[] = {
+        {0, "another version"},
+        {12, "room that does not exist"},
+        {block - before.data() + 8, "object that does not exist"}};
+    for (const auto& [place, fault] : damages) {
+        Bytes damaged = before;
+        damaged[place] = 99;
+        EXPECT_THAT(LogOf([&] { EXPECT_FALSE(GameSave_Load(damaged)); }), HasSubstr(fault));
+    }
+    EXPECT_EQ(Save(), before);
+}
+
+TEST_P(SavedGames, WaitForTheNextStepOneAtATime) {
+    PlayedGame played(Eventful());
+    const Value buffer = Call("buffer_create", {1, int(buffer_grow), 4});
+    const Value small = Call("buffer_create", {100, int(buffer_fixed), 1});
+    Game.score = 1;
+    Check({{"game_save_buffer", {buffer}, "true"},
+           {"game_save_buffer", {small}, "false"},
+           {"game_load_buffer", {99}, "false"}});
+    Game.score = 2;
+    Call("game_save", {"two.sav"});
+    Game.score = 3;
+    EXPECT_EQ(LogOf([] { Call("game_load", {"none.sav"}); }), "WARNING: Game load failed,  not found\n");
+    EXPECT_THAT(LogOf([] { Call("game_save", {"two.sav/below"}); }), HasSubstr("Game save failed"));
+
+    Call("game_load", {"two.sav"});
+    Check({{"game_load_buffer", {buffer}, "false"}});
+    EXPECT_EQ(Game.score, 3);
+    played.Frames(1);
+    EXPECT_EQ(Game.score, 2);
+    Check({{"game_load_buffer", {buffer}, "true"}});
+    played.Frames(1);
+    EXPECT_EQ(Game.score, 1);
+
+    Call("game_load_buffer", {buffer});
+    Call("buffer_delete", {buffer});
+    const Value successor = Call("buffer_create", {1, int(buffer_grow), 1});
+    ASSERT_EQ(successor.real, buffer.real);
+    Call("game_save_buffer", {successor});
+    EXPECT_FALSE(GameSave_PerformQueuedLoad());
+}
+
+TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
+    packer::GameBuilder game = EventfulGame(true);
+    Bytes bytes;
+    {
+        PlayedGame played(game);
+        bytes = Save();
+        const Value buffer = Call("buffer_create", {1, int(buffer_grow), 1});
+        Call("game_save_buffer", {buffer});
+        Call("game_load_buffer", {buffer});
+    }
+    game.globalCode.push_back({"more", Set("global.more", 1)});
+    PlayedGame played(game);
+    EXPECT_FALSE(GameSave_PerformQueuedLoad());
+    EXPECT_THAT([&] { GameSave_Load(bytes); },
+                testing::ThrowsMessage<WZZVLException>(HasSubstr("Save game format has changed")));
+}
+
+TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
+    PlayedGame played(EventfulGame(true));
+    const auto id = int32_t(Call("layer_create", {1, "Late"}).real);
+    Bytes bytes = Save();
+    // As if the run that saved had made many more layers.
+    auto* name = static_cast<uint8_t*>(memmem(bytes.data(), bytes.size(), "Late", 5));
+    const int32_t later = id + 1000;
+    std::memcpy(name - sizeof later, &later, sizeof later);
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(Call("layer_get_id", {"Late"}).real, later);
+    EXPECT_GT(Call("layer_create", {1}).real, later);
+}
+
+} // namespace
