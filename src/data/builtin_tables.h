@@ -6,4 +6,7 @@
 BuiltinTable DsTable_Builtins(); // for all kinds of data structures
 BuiltinTable DsList_Builtins();
 BuiltinTable DsMap_Builtins();
+BuiltinTable DsGrid_Builtins();
+BuiltinTable DsQueue_Builtins();    // stacks, queues and priority queues
+BuiltinTable DsTextForm_Builtins(); // ds_*_write, ds_*_read
 BuiltinTable Buffer_Builtins();

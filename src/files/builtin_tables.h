@@ -9,4 +9,8 @@ BuiltinTable File_Builtins();       // whole files and folders
 BuiltinTable FileSearch_Builtins(); // file_find_*
 BuiltinTable FileName_Builtins();   // filename_*, and the environment
 BuiltinTable Ini_Builtins();
+BuiltinTable BufferFile_Builtins(); // buffer_save*, buffer_load*, but not the queued ones
+BuiltinTable Json_Builtins();
+BuiltinTable SecureMap_Builtins(); // ds_map_secure_*
+BuiltinTable Import_Builtins();    // load_csv, zip_unzip
 BuiltinTable Highscore_Builtins();

@@ -7,5 +7,6 @@ BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
 BuiltinTable Draw_Builtins();     // shapes, the draw colour, arithmetic with colours
 BuiltinTable Matrix_Builtins();
 BuiltinTable Light_Builtins();
-BuiltinTable Texture_Builtins(); // texture_*, texturegroup_*
-BuiltinTable Surface_Builtins(); // surface_*, draw_surface*
+BuiltinTable Texture_Builtins();       // texture_*, texturegroup_*
+BuiltinTable SurfaceBuffer_Builtins(); // buffer_get_surface, buffer_set_surface
+BuiltinTable Surface_Builtins();       // surface_*, draw_surface*

@@ -71,6 +71,10 @@ void mp_grid_draw(RValue&, CInstance*, CInstance*, int, RValue* args) {
     if (const CGrid* grid = GridFrom(args)) grid->Draw();
 }
 
+void mp_grid_to_ds_grid(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    MPGrid_ToDsGrid(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1));
+}
+
 // --- steps ---
 
 PlanningGoal GoalFrom(const RValue* args, int first) {
@@ -125,6 +129,7 @@ constexpr BuiltinRow ROWS[] = {
     {"mp_grid_add_instances", mp_grid_add_instances, 3},
     {"mp_grid_path", mp_grid_path, 7},
     {"mp_grid_draw", mp_grid_draw, 1},
+    {"mp_grid_to_ds_grid", mp_grid_to_ds_grid, 1},
 
     {"mp_linear_step", TakeStep<MP_LinearStep, AnyOrSolid>, 4},
     {"mp_linear_step_object", TakeStep<MP_LinearStep, OfObject>, 4},

@@ -5,7 +5,9 @@
 #include <memory>
 
 #include "collision/bounding_boxes.h"
+#include "data/structures/ds_grids.h"
 #include "graphics/drawing/primitives.h"
+#include "script/errors.h"
 #include "value/conversions.h"
 
 CGrid::CGrid(int32_t left, int32_t top, int32_t columns, int32_t rows, int32_t cellWidth, int32_t cellHeight)
@@ -204,6 +206,17 @@ CGrid* MPGrid_Get(int32_t index) {
 void MPGrid_Destroy(int32_t index) {
     if (MPGrid_Get(index)) Grids[index].reset();
 }
+void MPGrid_ToDsGrid(int32_t index, int32_t dsGridIndex) {
+    const CGrid* source = MPGrid_Get(index);
+    CDS_Grid* destination = DsGrids.Get(dsGridIndex);
+    if (!source || !destination) return Error_Raise("Invalid source or destination grid");
+    if (source->Columns() != destination->Width() || source->Rows() != destination->Height())
+        return Error_Raise("Error, grid sizes do not match (mp_grid_to_ds_grid) ");
+    for (int32_t row = 0; row < source->Rows(); ++row)
+        for (int32_t column = 0; column < source->Columns(); ++column)
+            destination->Set(column, row, RValue::Real(source->GetCell({column, row})));
+}
+
 int32_t MPGrid_CountUsed(int32_t& tableSize) {
     tableSize = static_cast<int32_t>(Grids.size());
     return static_cast<int32_t>(

@@ -22,6 +22,9 @@ class CGrid {
     // Has no cells when a size is below 1, or when there would be more than memory can hold.
     CGrid(int32_t left, int32_t top, int32_t columns, int32_t rows, int32_t cellWidth, int32_t cellHeight);
 
+    int32_t Columns() const { return columns; }
+    int32_t Rows() const { return rows; }
+
     void ClearAll();
     void SetCell(GridCell cell, GridCellValue value);
     int32_t GetCell(GridCell cell) const; // CELL_BLOCKED when there is none
@@ -68,5 +71,7 @@ class CGrid {
 int32_t MPGrid_Add(std::unique_ptr<CGrid> grid); // answers its number
 void MPGrid_Destroy(int32_t index);
 CGrid* MPGrid_Get(int32_t index); // null when there is none
+// Copies the cells into a ds_grid of the same size; anything else is a runtime error.
+void MPGrid_ToDsGrid(int32_t index, int32_t dsGridIndex);
 int32_t MPGrid_CountUsed(int32_t& tableSize);
 void MPGrid_FreeAll();

@@ -4,3 +4,4 @@
 #include "script/builtin_row.h"
 
 BuiltinTable GameControl_Builtins(); // the game's end and speed, and the collector
+BuiltinTable CommandLine_Builtins(); // parameter_*

@@ -110,3 +110,12 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
 }
 
 const std::vector<std::string>& Runner_GetCommandLineWords() { return Words; }
+
+int Parameter_Count() {
+    constexpr size_t MAX_PARAMETERS = 100;
+    return static_cast<int>(std::min(Words.size(), MAX_PARAMETERS));
+}
+
+const char* Parameter_String(int index) {
+    return index >= 0 && index < Parameter_Count() ? Words[index].c_str() : nullptr;
+}

@@ -18,6 +18,7 @@
 #include "motion/planning_grids.h"
 #include "motion/step_planning.h"
 #include "network/async_events.h"
+#include "network/buffer_requests.h"
 #include "network/http/http_requests.h"
 #include "object/events.h"
 #include "object/objects.h"
@@ -58,6 +59,7 @@ namespace {
 
 // Before anything else: what the player has reached is then on the disk, whatever goes wrong later.
 void SaveFiles() {
+    BufferAsync_Shutdown();
     Highscore_Save();
     FileText_CloseAll();
     FileBin_CloseAll();

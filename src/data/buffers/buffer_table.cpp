@@ -29,12 +29,6 @@ int AddFilled(std::unique_ptr<IBuffer> buffer) {
     return Buffer_Add(std::move(buffer));
 }
 
-IBuffer* GetOrRaise(int index) {
-    IBuffer* buffer = Buffer_Get(index);
-    if (!buffer) Error_Raise("Illegal Buffer Index %d", index);
-    return buffer;
-}
-
 } // namespace
 
 int Buffer_Add(std::unique_ptr<IBuffer> buffer) {
@@ -73,6 +67,12 @@ int Buffer_CreateFromMemory(void* memory, int size, int kind, int alignment) {
 
 IBuffer* Buffer_Get(int index) { return Buffers.Get(index); }
 
+IBuffer* Buffer_Require(int index) {
+    IBuffer* buffer = Buffer_Get(index);
+    if (!buffer) Error_Raise("Illegal Buffer Index %d", index);
+    return buffer;
+}
+
 void Buffer_Free(int index) {
     ScopedLock lock(AllocLock);
     Buffers.Take(index);
@@ -91,11 +91,11 @@ int Buffer_CountLive(int& tableSize) {
 }
 
 int Buffer_WriteBytes(int index, const void* bytes, int count) {
-    IBuffer* buffer = GetOrRaise(index);
+    IBuffer* buffer = Buffer_Require(index);
     return buffer ? buffer->WriteArray(buffer_u8, bytes, count) : -1;
 }
 
 int Buffer_WriteValue(int index, int type, const RValue& value) {
-    IBuffer* buffer = GetOrRaise(index);
+    IBuffer* buffer = Buffer_Require(index);
     return buffer ? buffer->Write(type, value) : -1;
 }

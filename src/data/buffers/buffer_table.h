@@ -20,8 +20,9 @@ int Buffer_CreateFromMemory(OwnedBlock<uint8_t[]> memory, int size, int kind, in
 int Buffer_CreateFromMemory(void* memory, int size, int kind, int alignment);
 int Buffer_Add(std::unique_ptr<IBuffer> buffer); // for buffers that were filled first
 
-IBuffer* Buffer_Get(int index); // null when there is none
-void Buffer_Free(int index);    // whoever uses it; does nothing when there is none
+IBuffer* Buffer_Get(int index);     // null when there is none
+IBuffer* Buffer_Require(int index); // the same, after a runtime error
+void Buffer_Free(int index);        // whoever uses it; does nothing when there is none
 void Buffer_FreeAll();
 int Buffer_CountLive(int& tableSize);
 

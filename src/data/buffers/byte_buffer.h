@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "core/memory_manager.h"
 #include "value/rvalue.h"
@@ -71,6 +72,34 @@ class IBuffer : public EngineObject {
 
     // Answers the new used size. When there is no memory for it, everything stays as it was.
     int Resize(int64_t newSize);
+    void RaiseUsedSize(int64_t end); // never lowers it, nor takes it beyond the size
+
+    // --- ranges, see buffer_ranges.cpp. A negative count means all; `result` holds a value before and after
+    // ---
+
+    // Of the whole buffer, round and round in a buffer_wrap.
+    void CopyTo(int offset, int count, IBuffer* destination, int destinationOffset) const;
+    // A value every `stride` bytes; for a stride below 1, at every aligned place that is free.
+    void Fill(int offset, int count, int type, const RValue& value, int stride, bool zeroGaps);
+    void MD5(RValue& result, int offset, int count) const; // no result for a buffer without bytes
+    void SHA1(RValue& result, int offset, int count) const;
+    void CRC32(RValue& result, int offset, int count) const;
+    bool Base64Decode(const char* text, int offset, int count); // false when the text holds nothing
+    // Of the used part. An offset beyond it means its last byte.
+    std::span<const uint8_t> UsedPart(int offset, int count) const;
+    void Base64Encode(RValue& result, int offset, int count) const;
+    // A zlib stream, and what one holds. Null when nothing comes of it.
+    OwnedBlock<uint8_t[]> Compress(int offset, int count, int& length) const;
+    OwnedBlock<uint8_t[]> Decompress(int& length) const;
+
+    // --- files ---
+    bool Save(const char* name, int offset, int count) const; // a range of the used part
+    // False when there is no such file; true even when none of it fits.
+    bool Load(const char* name, int fileOffset, int count, int offset);
+
+    // --- graphics: four bytes a pixel, top row first ---
+    void GetSurface(int surface);                   // to the position, as many rows as fit
+    void SetSurface(int surface, int offset) const; // nothing unless all pixels are there
 
     uint8_t* data = nullptr; // offset 0
     int32_t size = 0;
@@ -91,7 +120,6 @@ class IBuffer : public EngineObject {
     IBuffer(int size, int kind, int alignment);
     IBuffer(void* memory, int size, int kind, int alignment, bool ownsMemory);
 
-    void RaiseUsedSize(int64_t end);
     // For wrap buffers: puts the position where the stream of bytes goes on.
     void WrapPosition(int64_t streamPosition);
     // The same for plain bytes, which never count for the alignment.

@@ -7,12 +7,8 @@
 
 #include "data/upcalls.h"
 #include "script/errors.h"
-#include "value/comparison.h"
 
 namespace {
-
-// More would not fit into 2 GB, and is a mistake of the game.
-constexpr int64_t MAX_SIZE = INT32_MAX / sizeof(RValue);
 
 void Move(RValue* to, const RValue* from, int count) {
     if (count > 0) memmove(static_cast<void*>(to), from, count * sizeof(RValue));
@@ -22,26 +18,9 @@ void Move(RValue* to, const RValue* from, int count) {
 
 CDS_List::~CDS_List() { Clear(); }
 
-bool CDS_List::MakeRoom(int64_t newSize) {
-    if (newSize <= capacity) return true;
-    int64_t roomy = std::max<int64_t>(newSize, capacity + std::max(16, capacity / 8));
-    size_t bytes = roomy * sizeof(RValue);
-    void* moved = newSize <= MAX_SIZE ? MemoryManager_Realloc(values.get(), bytes) : nullptr;
-    if (!moved) {
-        Error_Raise("Memory allocation failed: Attempting to allocate %lld bytes\n",
-                    static_cast<long long>(newSize * sizeof(RValue)));
-        return false;
-    }
-    (void)values.release();
-    values.reset(static_cast<RValue*>(moved));
-    std::fill(&values[capacity], &values[roomy], RValue::Real(0));
-    capacity = static_cast<int>(roomy);
-    return true;
-}
-
 void CDS_List::Add(const RValue& value) {
     RValue item = value; // it may be one of this list's, which move
-    if (!MakeRoom(int64_t(size) + 1)) return;
+    if (!values.Grow(int64_t(size) + 1)) return;
     Store(values[size], item);
     ++size;
 }
@@ -49,10 +28,10 @@ void CDS_List::Add(const RValue& value) {
 void CDS_List::Insert(int position, const RValue& value) {
     if (position < 0 || position > size) return;
     RValue item = value;
-    if (!MakeRoom(int64_t(size) + 1)) return;
+    if (!values.Grow(int64_t(size) + 1)) return;
     RValue copy;
     Store(copy, item);
-    Move(&values[position + 1], &values[position], size - position);
+    Move(begin() + position + 1, &values[position], size - position);
     values[position] = copy;
     ++size;
 }
@@ -75,7 +54,7 @@ void CDS_List::Set(int position, const RValue& value, RValue* previous) {
         return;
     }
     RValue item = value;
-    if (!MakeRoom(int64_t(position) + 1)) return;
+    if (!values.Grow(int64_t(position) + 1)) return;
     size = std::max(size, position + 1);
     if (previous) RValue_Assign(*previous, values[position]);
     Overwrite(values[position], item);
@@ -90,13 +69,9 @@ int CDS_List::FindIndex(const RValue& value) const {
 // Values that cannot be compared, or only in a circle, end up anywhere; comparing them can also raise an
 // error. So the sort is one that stands this, and works on bare copies.
 void CDS_List::Sort(bool ascending) {
-    auto isLess = [](const RValue& left, const RValue& right) {
-        int order = RValue_Compare(left, right, DsPrecision, false);
-        return order < 0 && order != NOT_COMPARABLE;
-    };
     std::vector<RValue> sorted(begin(), end());
     std::stable_sort(sorted.begin(), sorted.end(), [=](const RValue& left, const RValue& right) {
-        return ascending ? isLess(left, right) : isLess(right, left);
+        return ascending ? DS_IsLess(left, right) : DS_IsLess(right, left);
     });
     std::copy(sorted.begin(), sorted.end(), begin());
 }
@@ -109,7 +84,7 @@ void CDS_List::Shuffle() {
 }
 
 void CDS_List::Copy(const CDS_List& source) {
-    if (&source == this || !MakeRoom(source.size)) return;
+    if (&source == this || !values.Grow(source.size)) return;
     for (RValue& value : *this)
         RValue_Release(value);
     size = 0;

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "data/handle_table.h"
+#include "data/structures/ds_slots.h"
 #include "data/structures/ds_tables.h"
 
 class CDS_List final : public DsStructure {
@@ -25,25 +26,27 @@ class CDS_List final : public DsStructure {
     int FindIndex(const RValue& value) const; // -1 when there is none
     int Size() const { return size; }
     bool IsEmpty() const { return size == 0; }
-    RValue* begin() const { return values.get(); }
-    RValue* end() const { return values.get() + size; }
+    RValue* begin() const { return values.begin(); }
+    RValue* end() const { return values.begin() + size; }
 
     void Sort(bool ascending);
     void Shuffle();
     // Both lists then name the same owned lists and maps. The old ones of this list stay alive.
     void Copy(const CDS_List& source);
 
+    // See ds_text_form.cpp.
+    OwnedText Write() const;
+    bool Read(const char* text, bool legacy);
+
     void QueueMarks() const override;
 
   private:
     void Empty(Owned& owned) override;
-    bool MakeRoom(int64_t newSize); // false after a runtime error
 
     // What lies beyond the size holds no references, and shows when the list grows over it: 0, or undefined
     // after a clear.
-    OwnedBlock<RValue[]> values;
+    DsSlots values;
     int size = 0;
-    int capacity = 0;
 };
 
 // Never destroyed: the process may end in the middle of anything.

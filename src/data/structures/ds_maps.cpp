@@ -131,6 +131,8 @@ bool CDS_Map::Add(const RValue& key, const RValue& value) {
     return true;
 }
 
+void CDS_Map::Append(const RValue& key, const RValue& value) { Append(HashKey(key), key, value); }
+
 bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
     ScopedValue keyValue(key);
     ScopedValue value = text ? ScopedValue(text) : ScopedValue::Owning(RValue::Real(number));

@@ -26,6 +26,7 @@ class CDS_Map final : public DsStructure {
     ~CDS_Map() override;
 
     bool Add(const RValue& key, const RValue& value); // false, with nothing changed, when there is such a key
+    void Append(const RValue& key, const RValue& value);            // without looking whether there is
     bool AddCStr(const char* key, double number, const char* text); // the text, or for null the number
     // Also replaces the stored key, which may be of another kind. `previous`, which holds a value before and
     // after, becomes the value before, or the new one for a new key.
@@ -46,6 +47,10 @@ class CDS_Map final : public DsStructure {
 
     // Both maps then name the same owned lists and maps. The old ones of this map stay alive.
     void Copy(const CDS_Map& source);
+
+    // See ds_text_form.cpp.
+    OwnedText Write() const;
+    bool Read(const char* text);
 
     void QueueMarks() const override;
 

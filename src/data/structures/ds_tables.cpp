@@ -3,10 +3,8 @@
 #include <cmath>
 #include <utility>
 
-#include "data/structures/ds_lists.h"
-#include "data/structures/ds_maps.h"
+#include "data/structures/ds_lookup.h"
 #include "data/upcalls.h"
-#include "script/upcalls.h"
 #include "value/collector/collector.h"
 #include "value/comparison.h"
 #include "value/conversions.h"
@@ -20,6 +18,11 @@ void DS_SetPrecision(double precision) { DsPrecision = std::abs(precision); }
 
 bool DS_AreEqual(const RValue& left, const RValue& right) {
     return RValue_Compare(left, right, DsPrecision, false) == 0;
+}
+
+bool DS_IsLess(const RValue& left, const RValue& right) {
+    int order = RValue_Compare(left, right, DsPrecision, false);
+    return order < 0 && order != NOT_COMPARABLE;
 }
 
 void DS_AnswerValue(RValue& result, const RValue* stored) {
@@ -68,11 +71,9 @@ void DsStructure::ReleaseProxy() {
 
 // --- structures within structures ---
 
-namespace {
-
 // Only numbers and texts of numbers name a structure. Anything else would need game code to run, in the
 // middle of a destruction.
-int NumberOfOwned(const RValue& value) {
+int DS_NumberOfOwned(const RValue& value) {
     int32_t index = -1;
     switch (RValue_GetKind(value)) {
     case VALUE_REAL:
@@ -87,8 +88,6 @@ int NumberOfOwned(const RValue& value) {
     }
 }
 
-} // namespace
-
 template<class Table> void DsStructure::TakeFrom(Table& table, int index, Owned& owned) {
     auto* structure = table.Get(index);
     if (structure && !structure->clearing) owned.push_back(table.Take(index));
@@ -98,9 +97,9 @@ template<class Table> void DsStructure::TakeFrom(Table& table, int index, Owned&
 // taken once.
 void DsStructure::TakeOwned(const RValue& value, Owned& owned) {
     if (value.kind & DS_OWNS_MAP) {
-        TakeFrom(DsMaps, NumberOfOwned(value), owned);
+        TakeFrom(DsMaps, DS_NumberOfOwned(value), owned);
     } else if (value.kind & DS_OWNS_LIST) {
-        TakeFrom(DsLists, NumberOfOwned(value), owned);
+        TakeFrom(DsLists, DS_NumberOfOwned(value), owned);
     }
 }
 
@@ -129,19 +128,30 @@ bool DS_Exists(int index, int kind) {
         return DsMaps.Get(index) != nullptr;
     case DS_LIST:
         return DsLists.Get(index) != nullptr;
+    case DS_STACK:
+        return DsStacks.Get(index) != nullptr;
+    case DS_QUEUE:
+        return DsQueues.Get(index) != nullptr;
+    case DS_GRID:
+        return DsGrids.Get(index) != nullptr;
+    case DS_PRIORITY:
+        return DsPriorities.Get(index) != nullptr;
     default:
-        return false; // the other kinds cannot be made yet
+        return false;
     }
 }
 
 void DS_FreeAll() {
     ScopedLock lock(DsMutex);
-    for (int index = 0; index < DsMaps.SlotCount(); ++index)
-        DsMaps.Take(index);
-    for (int index = 0; index < DsLists.SlotCount(); ++index)
-        DsLists.Take(index);
+    auto destroyAll = [](auto& table) {
+        for (int index = 0; index < table.SlotCount(); ++index)
+            table.Take(index);
+    };
+    destroyAll(DsMaps);
+    destroyAll(DsLists);
+    destroyAll(DsStacks);
+    destroyAll(DsQueues);
+    destroyAll(DsGrids);
+    destroyAll(DsPriorities);
     AsyncLoadMap = -1;
 }
-
-// There are no grids yet, whose functions would need another form.
-void DS_RegisterGridAccessors(bool) {}

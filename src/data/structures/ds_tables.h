@@ -22,6 +22,7 @@ extern Mutex& DsMutex;
 extern double DsPrecision;
 void DS_SetPrecision(double precision);
 bool DS_AreEqual(const RValue& left, const RValue& right);
+bool DS_IsLess(const RValue& left, const RValue& right); // false for values that have no order
 
 constexpr char DS_MISSING[] = "Data structure with index does not exist.";
 
@@ -35,6 +36,8 @@ inline RValue DS_Marked(RValue value, DsMark mark) {
     value.kind |= mark;
     return value;
 }
+
+int DS_NumberOfOwned(const RValue& marked); // -1 when it names nothing
 
 // Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
 // null.

@@ -10,6 +10,7 @@
 #include "graphics/builtin_tables.h"
 #include "input/builtin_tables.h"
 #include "motion/builtin_tables.h"
+#include "network/builtin_tables.h"
 #include "object/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
@@ -39,6 +40,9 @@ std::vector<BuiltinTable> Function_Tables() {
         DsTable_Builtins(),
         DsList_Builtins(),
         DsMap_Builtins(),
+        DsGrid_Builtins(),
+        DsQueue_Builtins(),
+        DsTextForm_Builtins(),
         Buffer_Builtins(),
         // files
         File_Builtins(),
@@ -47,6 +51,10 @@ std::vector<BuiltinTable> Function_Tables() {
         TextFile_Builtins(),
         BinaryFile_Builtins(),
         Ini_Builtins(),
+        BufferFile_Builtins(),
+        Json_Builtins(),
+        SecureMap_Builtins(),
+        Import_Builtins(),
         Highscore_Builtins(),
         // graphics
         GpuState_Builtins(),
@@ -54,7 +62,10 @@ std::vector<BuiltinTable> Function_Tables() {
         Light_Builtins(),
         Texture_Builtins(),
         Surface_Builtins(),
+        SurfaceBuffer_Builtins(),
         Draw_Builtins(),
+        // network
+        BufferAsync_Builtins(),
         // sprite
         SpriteDrawing_Builtins(),
         Background_Builtins(),
@@ -83,6 +94,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Keyboard_Builtins(),
         Mouse_Builtins(),
         // runner
+        CommandLine_Builtins(),
         GameControl_Builtins(),
     };
 }

@@ -1,8 +1,7 @@
 // What debug_event("ResourceCounts") reports.
 #include "builtins/upcalls.h"
 #include "data/buffers/buffer_table.h"
-#include "data/structures/ds_lists.h"
-#include "data/structures/ds_maps.h"
+#include "data/structures/ds_lookup.h"
 #include "graphics/surfaces/surfaces.h"
 #include "motion/paths.h"
 #include "motion/planning_grids.h"
@@ -28,10 +27,10 @@ struct Kind {
 constexpr Kind KINDS[] = {
     {"DS Lists", "list", DsList_CountLive},
     {"DS Maps", "map", DsMap_CountLive},
-    {"DS Queues", "queue", None},
-    {"DS Grids", "grid", None},
-    {"DS Priority", "priority", None},
-    {"DS Stacks", "stack", None},
+    {"DS Queues", "queue", DS_CountLive<CDS_Queue>},
+    {"DS Grids", "grid", DS_CountLive<CDS_Grid>},
+    {"DS Priority", "priority", DS_CountLive<CDS_Priority>},
+    {"DS Stacks", "stack", DS_CountLive<CDS_Stack>},
     {"MP Grids", "mpGrid", MPGrid_CountUsed},
     {"Instances", nullptr, [](int&) { return CurrentInstances ? CurrentInstances->active.Count() : -1; }},
     {"Sprites", nullptr, [](int&) { return Sprite_Count(); }},

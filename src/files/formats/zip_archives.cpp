@@ -1,0 +1,71 @@
+#include "files/formats/zip_archives.h"
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include <zip.h>
+
+#include "core/consoles.h"
+#include "files/load_save.h"
+#include "host/os/files.h"
+
+namespace {
+
+constexpr size_t LONGEST_PATH = 1023;
+constexpr uint64_t LARGEST_ENTRY = INT32_MAX; // no game could load a larger file
+
+struct ZipCloser {
+    void operator()(zip_t* archive) const { zip_discard(archive); }
+    void operator()(zip_file_t* entry) const { zip_fclose(entry); }
+};
+
+// Empty for a name that leads out of the target, or is too long.
+std::string PathOfEntry(std::string target, const char* name) {
+    if (target.empty() || !name) return {};
+    if (!target.ends_with('/')) target += '/';
+    const std::string path = Host_FullPath(target + name);
+    const bool isFileInside = path.starts_with(Host_FullPath(target)) && !path.ends_with('/');
+    return isFileInside && path.size() <= LONGEST_PATH ? path : "";
+}
+
+// By index, as two names may differ in letter case only. Nothing when the entry is damaged.
+std::optional<std::vector<uint8_t>> ReadEntry(zip_t* archive, int64_t index, uint64_t size) {
+    const std::unique_ptr<zip_file_t, ZipCloser> entry(zip_fopen_index(archive, index, 0));
+    if (!entry || size > LARGEST_ENTRY) return {};
+    std::vector<uint8_t> bytes;
+    uint8_t piece[16384];
+    zip_int64_t length = 0;
+    // Up to the very end, which is where libzip compares the checksum.
+    while (bytes.size() <= size && (length = zip_fread(entry.get(), piece, sizeof piece)) > 0)
+        bytes.insert(bytes.end(), piece, piece + length);
+    if (bytes.size() < size) OutputConsole.Output("read underflow detected\n");
+    if (length < 0 || bytes.size() != size) return {};
+    return bytes;
+}
+
+bool ExtractEntry(zip_t* archive, int64_t index, const std::string& target) {
+    zip_stat_t facts;
+    if (zip_stat_index(archive, index, ZIP_FL_ENC_RAW, &facts) != 0) return false;
+    if (facts.size == 0) return true;
+    const std::string path = PathOfEntry(target, facts.name);
+    if (path.empty()) return false;
+    const auto bytes = ReadEntry(archive, index, facts.size);
+    return bytes && LoadSave_WriteFile(path.c_str(), bytes->data(), bytes->size());
+}
+
+} // namespace
+
+int Unzip_Extract(const std::string& archivePath, const std::string& target) {
+    const std::unique_ptr<zip_t, ZipCloser> archive(
+        zip_open(Host_ExistingPath(archivePath).c_str(), 0, nullptr));
+    if (!archive) {
+        DebugConsole.Output("Unable to open %s for decompression\n", archivePath.c_str());
+        return 0;
+    }
+    const int64_t count = zip_get_num_entries(archive.get(), 0);
+    for (int64_t index = 0; index < count; ++index)
+        if (!ExtractEntry(archive.get(), index, target))
+            DebugConsole.Output("UNZIP: Failed to write compressed file entry :o\n");
+    return static_cast<int>(count);
+}

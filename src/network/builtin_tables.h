@@ -1,0 +1,6 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable BufferAsync_Builtins(); // buffer_save_async, buffer_load_async, buffer_async_group_*
