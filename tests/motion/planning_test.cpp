@@ -1,5 +1,6 @@
 #include "motion/planning_grids.h"
 
+#include "data/structures/ds_grids.h"
 #include "motion/motion_world.h"
 #include "motion/step_planning.h"
 
@@ -81,6 +82,18 @@ TEST_F(Grids, RectanglesBlockAllCellsThatTheyTouch) {
     EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".#..", ".#..", "...."}));
     Do("mp_grid_add_rectangle", {double(grid), -30, 0, -11, 0}); // beyond the edge
     EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".#..", ".#..", "...."}));
+}
+
+TEST_F(Grids, AreCopiedIntoDataGridsOfTheirSize) {
+    const double grid = Draw({"..#", "..."});
+    const int fitting = DsGrid_Create(3, 2), turned = DsGrid_Create(2, 3);
+    DsGrids.Get(fitting)->Clear(ScopedValue("old"));
+    Do("mp_grid_to_ds_grid", {grid, double(fitting)});
+    EXPECT_EQ(DsGrids.Get(fitting)->Get(2, 0)->real, -1);
+    EXPECT_EQ(DsGrids.Get(fitting)->Sum(DsGridArea::Region(0, 0, 2, 1)), -1);
+    EXPECT_THROW(MPGrid_ToDsGrid(int(grid), turned), WZZVLException);
+    EXPECT_THROW(MPGrid_ToDsGrid(int(grid), -1), WZZVLException);
+    DS_FreeAll();
 }
 
 TEST_F(Grids, InstancesBlockTheCellsUnderThem) {

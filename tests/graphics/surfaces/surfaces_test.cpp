@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/game_format.h"
+#include "data/buffers/buffer_table.h"
 #include "graphics/builtin_tables.h"
 #include "graphics/images/bitmaps.h"
 #include "graphics/textures/texture_pixels.h"
@@ -21,6 +22,23 @@ std::string ErrorFrom(std::string_view name, auto... numbers) {
 }
 
 constexpr uint32_t White = 0xFFFFFF, Red = 0x0000FF, Blue = 0xFF0000;
+
+TEST_F(PictureDrawing, PixelsTravelBetweenSurfacesAndBuffers) {
+    const int surface = GR_Surface_Create(2, 2);
+    auto move = [&](const char* function, int buffer, int offset) {
+        CallBuiltin(SurfaceBuffer_Builtins(), function, Real(buffer), Real(surface), Real(offset));
+        return std::string(Buffer_Get(buffer)->data, Buffer_Get(buffer)->data + Buffer_Get(buffer)->usedSize);
+    };
+    const int source = Buffer_Create(17, buffer_fixed, 1);
+    Buffer_WriteBytes(source, ".abcdefghijklmnop", 17);
+    move("buffer_set_surface", source, 1);
+    move("buffer_set_surface", source, 2); // a byte is missing
+    EXPECT_EQ(move("buffer_get_surface", Buffer_Create(0, buffer_grow, 1), 0), "abcdefghijklmnop");
+    EXPECT_EQ(move("buffer_get_surface", source, 2), ".aabcdefghjklmnop"); // only one row fits
+    EXPECT_EQ(ErrorOf(SurfaceBuffer_Builtins(), "buffer_get_surface", Real(source), Real(99999), Real(0)),
+              "surface does not exist 99999");
+    Buffer_FreeAll();
+}
 
 TEST_F(PictureDrawing, SurfacesAreDrawnIntoAndOntoEachOther) {
     GR_Draw_Clear(0xFF303030);
