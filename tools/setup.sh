@@ -11,7 +11,7 @@ packages_to_play=(
 packages_to_test=(
   "${packages_to_play[@]}"
   ccache mold
-  libgtest-dev libgmock-dev
+  libgtest-dev libgmock-dev libssl-dev
   xvfb xdotool
 )
 

@@ -6,6 +6,7 @@
 #include "core/consoles.h"
 #include "debug/debugger.h"
 #include "graphics/upcalls.h"
+#include "network/upcalls.h"
 #include "script/upcalls.h"
 #include "vm/upcalls.h"
 
@@ -13,6 +14,11 @@ bool Debug_IsConnected() { return false; }
 bool Debug_IsEvaluating() { return false; }
 void Debug_ShowError(const std::string&) {}
 void Debug_WaitForConnection() {}
+
+// Nobody starts a server for the debugger yet.
+void Debug_OnConnected() {}
+void ProcessDebugPacket(wzSocket&, std::span<const uint8_t>) {}
+void Debug_OnDisconnected() {}
 
 // The interpreter asks these only while a debugger is connected.
 bool Debug_IsPolling() { return false; }

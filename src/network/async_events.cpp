@@ -81,8 +81,7 @@ class ReadyEvent final : public HTTP_REQ_CONTEXT {
     }
     ~ReadyEvent() override {
         DestroyMap(map); // which is still there if the event never came
-        IBuffer* eventBuffer = Buffer_Get(buffer);
-        if (eventBuffer && eventBuffer->belongsToEvent) Buffer_Free(buffer);
+        AsyncEvent_FreeBuffer(buffer);
     }
 
   private:
@@ -99,6 +98,11 @@ class ReadyEvent final : public HTTP_REQ_CONTEXT {
 };
 
 } // namespace
+
+void AsyncEvent_FreeBuffer(int index) {
+    const IBuffer* buffer = Buffer_Get(index);
+    if (buffer && buffer->belongsToEvent) Buffer_Free(index);
+}
 
 void AsyncEvent_PostWithBuffer(int map, int buffer, int kind) { new ReadyEvent(map, buffer, kind); }
 void AsyncEvent_Post(int map, int kind) { AsyncEvent_PostWithBuffer(map, -1, kind); }

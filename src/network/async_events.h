@@ -38,6 +38,8 @@ extern int32_t AsyncLoadMap;
 // The next frame runs the event and destroys the map, and the buffer if it has one.
 void AsyncEvent_Post(int map, int kind);
 void AsyncEvent_PostWithBuffer(int map, int buffer, int kind);
+// After an event that has brought a buffer. Leaves alone what game code has made in its place.
+void AsyncEvent_FreeBuffer(int index);
 
 // The frame's stage: runs the events of all finished entries.
 void AsyncEvent_Process();

@@ -7,6 +7,7 @@
 #include "core/time/timing.h"
 #include "host/os/process.h"
 #include "input/input_events.h"
+#include "network/sockets/socket.h"
 #include "runner/loading/game_header.h"
 #include "script/code.h"
 #include "script/reports/error_report.h"
@@ -53,6 +54,7 @@ constexpr Option OPTIONS[] = {
     {"-debugoutput", 1, [](auto&, auto& file) { Console_SetDebugOutputFile(file); }},
     {"-outputdebugstring", 0, [](auto&, auto&) { Console_SetDebuggerOutput(true); }},
     {"-trace", 0, [](auto&, auto&) { VM_TraceCalls = true; }},
+    {"-networkdebug", 0, [](auto&, auto&) { NetworkDebug = true; }},
     {"-oldexec", 0, [](auto&, auto&) { Code_ExecutionOff = true; }},
     {"-sleepmargin", 1,
      [](auto&, auto& number) {
@@ -65,7 +67,6 @@ constexpr Option OPTIONS[] = {
          if (CommandLine.gameFile.empty()) NotYet(option, value);
      }},
     {"-audiodebug", 0, NotYet},
-    {"-networkdebug", 0, NotYet},
     {"-profiledump", 2, NotYet},
     {"-minidump", 0, NotYet},
     {"-fullminidump", 0, NotYet},

@@ -20,6 +20,7 @@
 #include "network/async_events.h"
 #include "network/buffer_requests.h"
 #include "network/http/http_requests.h"
+#include "network/sockets/socket_table.h"
 #include "object/events.h"
 #include "object/objects.h"
 #include "object/time/time_sources.h"
@@ -109,6 +110,7 @@ void Runner_Shutdown() {
     try {
         SaveFiles();
         Http_StopAll();
+        FreeAllSockets();
         for (void (*end)() : ENDS)
             end();
         EndCollector();

@@ -7,7 +7,7 @@
 
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_maps.h"
-#include "network/upcalls.h"
+#include "network/game_event.h"
 #include "value/scoped_value.h"
 
 namespace {
@@ -28,17 +28,14 @@ struct DeliveredEvent {
 std::vector<DeliveredEvent> Delivered;
 std::function<void()> OnEvent;
 
-} // namespace
-
-void Run_DispatchAsyncEvent(int kind) {
-    Delivered.push_back({kind, LoadedReal("id")});
-    if (OnEvent) std::exchange(OnEvent, nullptr)();
-}
-
-namespace {
-
 class AsyncEvents : public testing::Test {
   protected:
+    AsyncEvents() {
+        GameEvent = [](int kind) {
+            Delivered.push_back({kind, LoadedReal("id")});
+            if (OnEvent) std::exchange(OnEvent, nullptr)();
+        };
+    }
     ~AsyncEvents() override {
         AsyncEvent_FreeAll();
         EXPECT_EQ(AsyncLoadMap, -1);

@@ -5,6 +5,7 @@
 #include "core/profiler_marks.h"
 #include "input/input_events.h"
 #include "network/async_events.h"
+#include "network/sockets/socket_table.h"
 #include "object/events.h"
 #include "object/time/time_sources.h"
 #include "object/time/timelines.h"
@@ -82,7 +83,7 @@ void Collide() {
 // Games rely on this order. What is null belongs to folders that are not built yet.
 constexpr void (*STAGES[])() = {
     [] { HandleStep(STEP_BEGIN); },
-    nullptr, // what sockets have brought
+    Network_Update,
     StepTimelines,
     TickTimeSources,
     HandleAlarm,

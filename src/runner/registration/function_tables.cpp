@@ -66,6 +66,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Draw_Builtins(),
         // network
         BufferAsync_Builtins(),
+        Http_Builtins(),
+        Network_Builtins(),
         // sprite
         SpriteDrawing_Builtins(),
         Background_Builtins(),

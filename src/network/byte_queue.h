@@ -1,0 +1,55 @@
+// Bytes of a stream that wait to be sent or understood: they come in at the end and leave at the front. The
+// block stays allocated, so steady traffic allocates nothing.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "host/net/sockets.h"
+
+using ByteSpan = std::span<const uint8_t>;
+
+inline ByteSpan BytesOfText(std::string_view text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view TextOfBytes(ByteSpan bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+class ByteQueue {
+  public:
+    // They stay where they are until the next Append, also those that have been consumed.
+    std::span<uint8_t> Bytes() { return std::span(block).subspan(start); }
+    size_t Size() const { return block.size() - start; }
+    bool IsEmpty() const { return Size() == 0; }
+
+    void Append(ByteSpan bytes) {
+        if (start >= Size()) { // moving costs no more than what was consumed since the last time
+            block.erase(block.begin(), block.begin() + static_cast<ptrdiff_t>(start));
+            start = 0;
+        }
+        block.insert(block.end(), bytes.begin(), bytes.end());
+    }
+    void Consume(size_t count) { start += count; }
+    void Clear() { start = block.size(); }
+
+    // As much as the stream takes. False, with nothing left in the queue, when its connection is lost.
+    template<class Stream> bool SendTo(Stream& stream) {
+        while (!IsEmpty()) {
+            const HostMoved sent = stream.Send(Bytes());
+            if (sent.WouldBlock()) break;
+            if (!sent) {
+                Clear();
+                return false;
+            }
+            Consume(sent.count);
+        }
+        return true;
+    }
+
+  private:
+    std::vector<uint8_t> block;
+    size_t start = 0;
+};

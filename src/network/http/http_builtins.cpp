@@ -1,0 +1,160 @@
+// The http_* functions, and the "HTTP" events in which their requests end.
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+#include "builtins/plain_routine.h"
+#include "core/consoles.h"
+#include "data/buffers/buffer_ranges.h"
+#include "data/buffers/buffer_table.h"
+#include "data/structures/ds_maps.h"
+#include "files/disk_paths.h"
+#include "files/load_save.h"
+#include "files/sandbox.h"
+#include "network/builtin_tables.h"
+#include "network/http/http_requests.h"
+
+namespace {
+
+using Text = std::string_view; // of an argument, which ends in a zero byte
+
+// --- results ---
+
+int ResultMap(const HTTP_REQ_CONTEXT& request, DsMapValue result, bool succeeded) {
+    return DsMap_CreateWithValues({{"id", request.id},
+                                   {"url", request.url.get()},
+                                   result,
+                                   {"http_status", request.httpStatus.load()},
+                                   {"response_headers", request.headerMap},
+                                   {"status", succeeded ? 0 : -1}});
+}
+
+bool HasBody(const HTTP_REQ_CONTEXT& request) { return request.received > 0 && !Http_Failed(request); }
+
+int Http_CompleteText(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
+    const std::string text(request->data.get(), request->data.get() + request->received);
+    map = ResultMap(*request, {"result", text.c_str()}, HasBody(*request));
+    return ASYNC_HTTP;
+}
+
+// A download that has failed leaves the old file alone.
+int Http_CompleteFile(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map) {
+    const char* path = static_cast<std::string*>(userData)->c_str();
+    const bool written =
+        !Http_Failed(*request) && LoadSave_WriteFile(path, request->data.get(), request->received);
+    map = ResultMap(*request, {"result", path}, written);
+    return ASYNC_HTTP;
+}
+
+void FreePath(HTTP_REQ_CONTEXT* request) { delete static_cast<std::string*>(request->userData); }
+
+// The user data is the buffer's number. Game code cannot delete a buffer that is in use, but a restart does;
+// one that has the number since then is not in use, and is left alone.
+int Http_CompleteBuffer(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map) {
+    IBuffer* buffer = Buffer_Get(static_cast<int>(reinterpret_cast<intptr_t>(userData)));
+    const bool waits = buffer && buffer->inUseCount > 0;
+    const int32_t received = request->received;
+    bool copied = false;
+    if (waits) {
+        const int end = Buffer_CopyFromMemory(buffer, request->data.get(), received, 0, received,
+                                              buffer->position, true, false, false);
+        if (end >= 0) buffer->position = end;
+        copied = end >= 0;
+        --buffer->inUseCount;
+    } else if (buffer) {
+        DebugConsole.Output("Decrementing buffer ref count to less than zero\n");
+    }
+    map = ResultMap(*request, {"result", waits ? buffer->position : -1}, copied && HasBody(*request));
+    DsMap_AddReal(map, "contentLength", received);
+    DsMap_AddReal(map, "sizeDownloaded", received);
+    return ASYNC_HTTP;
+}
+
+// --- requests ---
+
+int Get(Text url) {
+    return Http_IsUrl(url.data()) ? Http_Get(url.data(), Http_CompleteText, nullptr, nullptr) : -1;
+}
+
+int GetFile(Text url, Text name) {
+    if (!Http_IsUrl(url.data())) return -1;
+    auto path = std::make_unique<std::string>(LoadSave_ResolveSavePath(name.data()));
+    if (!path->empty()) File_CreateParentDirectory(*path);
+    const int id = Http_Get(url.data(), Http_CompleteFile, FreePath, path.get());
+    if (id >= 0) path.release(); // to FreePath
+    return id;
+}
+
+int PostString(Text url, Text form) {
+    return Http_IsUrl(url.data()) ? Http_Post(url.data(), form.data(), Http_CompleteText, nullptr, nullptr)
+                                  : -1;
+}
+
+// A "Content-Length" of the map may shorten the body, whose length is negative when it is not known.
+std::string Http_BuildHeaderBlock(int mapIndex, int& contentLength) {
+    ScopedLock lock(DsMutex);
+    std::string block;
+    const CDS_Map* map = DsMap_Get(mapIndex);
+    if (!map) return block;
+    for (const CDS_MapEntry& entry : *map) {
+        const std::string name = Arg_GetString(&entry.key, 0);
+        std::string value = Arg_GetString(&entry.value, 0);
+        if (name == "Content-Length" && RValue_GetKind(entry.value) == VALUE_STRING) {
+            const long long given =
+                std::clamp<long long>(std::strtoll(value.c_str(), nullptr, 10), 0, INT32_MAX);
+            if (contentLength < 0 || given < contentLength) contentLength = static_cast<int>(given);
+            value = std::to_string(contentLength);
+        }
+        // A line end in a player's text must not begin a header of the player's choice.
+        std::string line = name + ": " + value;
+        std::ranges::replace_if(
+            line, [](char letter) { return letter == '\r' || letter == '\n'; }, ' ');
+        block += line + "\r\n";
+    }
+    return block;
+}
+
+void F_Request(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const std::string url = Arg_GetString(args, 0), method = Arg_GetString(args, 1);
+    result = RValue::Real(-1);
+    if (!Http_IsUrl(url.c_str())) return;
+    const int headerMap = Arg_GetInt32(args, 2);
+    const bool isText = RValue_GetKind(args[3]) == VALUE_STRING;
+    const int bufferIndex = isText ? -1 : Arg_GetInt32(args, 3);
+    IBuffer* buffer = Buffer_Get(bufferIndex);
+    const bool receives = buffer && buffer->usedSize == 0;
+    int length = buffer && !receives ? buffer->usedSize : -1;
+    const std::string headers = Http_BuildHeaderBlock(headerMap, length);
+
+    const auto start = [&](const void* body, int size, HTTP_REQ_CONTEXT::CompleteRoutine complete) {
+        return Http_Request(url.c_str(), method.c_str(), headers.c_str(), static_cast<const char*>(body),
+                            complete, nullptr, reinterpret_cast<void*>(intptr_t(bufferIndex)), size);
+    };
+    int id;
+    if (isText) {
+        id = start(Arg_GetString(args, 3), -1, Http_CompleteText);
+    } else if (receives) {
+        id = start(nullptr, 0, Http_CompleteBuffer);
+        if (id >= 0) ++buffer->inUseCount;
+    } else {
+        id = start(buffer ? buffer->data : nullptr, length, Http_CompleteText);
+    }
+    result = RValue::Real(id);
+}
+
+// Only games in a browser have an origin.
+Text GetCrossOrigin() { return ""; }
+void SetCrossOrigin() {}
+
+constexpr BuiltinRow TABLE[] = {
+    {"http_get", PlainRoutine<Get>, 1},
+    {"http_get_file", PlainRoutine<GetFile>, 2},
+    {"http_post_string", PlainRoutine<PostString>, 2},
+    {"http_request", F_Request, 4},
+    {"http_get_request_crossorigin", PlainRoutine<GetCrossOrigin>, 0},
+    {"http_set_request_crossorigin", PlainRoutine<SetCrossOrigin>, 1},
+};
+
+} // namespace
+
+BuiltinTable Http_Builtins() { return TABLE; }

@@ -1,0 +1,201 @@
+// A socket's handle, and bytes as they are.
+#include "network/sockets/socket.h"
+
+#include <system_error>
+#include <vector>
+
+#include "core/consoles.h"
+#include "core/time/timing.h"
+#include "network/protocol.h"
+#include "network/websocket/client.h"
+
+namespace {
+
+constexpr size_t MOST_LEFTOVERS = 64;
+
+struct Leftover {
+    HostSocket handle;
+    ByteQueue bytes;
+    int64_t deadline;
+};
+auto& Leftovers = *new std::vector<Leftover>;
+
+int SendDatagram(HostSocket& handle, HostAddress destination, ByteSpan bytes) {
+    const HostMoved sent = handle.SendTo(destination, bytes);
+    if (sent) return sent.count == bytes.size() ? 0 : -3;
+    Socket_LogLastError(sent);
+    return -2;
+}
+
+} // namespace
+
+void Socket_LogLastError(const HostResult& result) {
+    using enum std::errc;
+    static constexpr std::pair<std::errc, const char*> LINES[] = {
+        {interrupted, "(WSAEINTR): interrupted system call"},
+        {bad_file_descriptor, "(WSAEBADF): bad file number"},
+        {permission_denied, "(WSAEACCES): permission denied"},
+        {bad_address, "(WSAEFAULT): bad address"},
+        {invalid_argument, "(WSAEINVAL): invalid argument"},
+        {too_many_files_open, "(WSAEMFILE): too many open files"},
+        {operation_would_block, "(WSAEWOULDBLOCK): operation would block"},
+        {operation_in_progress, "(WSAEINPROGRESS): operation now in progress"},
+        {connection_already_in_progress, "(WSAEALREADY): operation already in progress"},
+        {not_a_socket, "(WSAENOTSOCK): socket operation on non-socket"},
+        {destination_address_required, "(WSAEDESTADDRREQ): destination address required"},
+        {wrong_protocol_type, "(WSAEPROTOTYPE): protocol wrong type for socket"},
+        {protocol_not_supported, "(WSAEPROTONOSUPPORT): protocol not suppported"},
+        {operation_not_supported, "(WSAEOPNOTSUPP): operation not supported on socket"},
+        {timed_out, "(WSAETIMEDOUT): Connection timed out."},
+        {connection_refused, "(WSAECONNREFUSED): Connection refused."},
+    };
+    for (const auto& [error, line] : LINES)
+        if (result.error == static_cast<int>(error)) DebugConsole.Output("Error %s\n", line);
+}
+
+// --- the handle ---
+
+wzSocket::wzSocket(int32_t type) : type(type) {}
+
+wzSocket::~wzSocket() {
+    if (SendRest() && !abortiveClose && Leftovers.size() < MOST_LEFTOVERS)
+        Leftovers.push_back({std::move(handle), std::move(unsent),
+                             Timing_Time() + g_network_connect_timeout * int64_t(1000)});
+}
+
+void wzSocket::CreateHandle() {
+    Socket_LogLastError(handle.Open(type == SOCKET_UDP ? HostSocket::UDP : HostSocket::TCP));
+}
+
+void wzSocket::Configure() {
+    if (type != SOCKET_TCP && type != SOCKET_UDP && !IsWebSocket()) return;
+    CreateHandle();
+    if (!handle.IsOpen()) return DebugConsole.Output("Error: Can't create socket\n");
+    if (IsStream()) {
+        // Before the first bind, or the port stays taken for a minute after the server has closed.
+        Socket_LogLastError(handle.SetReuseAddress());
+        if (!SetNoDelay() || SetLinger(debugConnection) != 0) return;
+    }
+    SetTimeouts(receiveTimeout, sendTimeout);
+}
+
+int wzSocket::Bind(HostAddress local) {
+    HostResult result = handle.Bind(local);
+    if (result) return 0;
+    DebugConsole.Output("Error (0x%8x): Can't bind port\n", result.error);
+    DebugConsole.Output("Setting SO_REUSEADDR and retrying...");
+    if ((result = handle.SetReuseAddress())) result = handle.Bind(local);
+    if (result) return 0;
+    DebugConsole.Output("Error (0x%8x): Can't bind port even with SO_REUSEADDR\n", result.error);
+    return -1;
+}
+
+int wzSocket::Listen() {
+    if (handle.Listen()) return 0;
+    DebugConsole.Output("Error: Can't listen to socket\n");
+    return -1;
+}
+
+std::unique_ptr<wzSocket> wzSocket::Accept() {
+    HostSocket accepted;
+    HostAddress peer;
+    if (const HostMoved result = handle.Accept(accepted, peer); !result) {
+        if (!result.WouldBlock()) Socket_LogLastError(result);
+        return nullptr;
+    }
+    auto client = std::make_unique<wzSocket>(type);
+    client->handle = std::move(accepted);
+    client->address = peer.Text();
+    client->otherPort = peer.port;
+    client->port = port;
+    client->debugConnection = debugConnection;
+    client->abortiveClose = abortiveClose; // the handle has inherited it
+    client->connectStart = Timing_Time();
+    return client;
+}
+
+bool wzSocket::SetNoDelay() {
+    const HostResult result = handle.SetNoDelay();
+    if (!result) DebugConsole.Output("Error (0x%8x): Could not set socket option\n", result.error);
+    return bool(result);
+}
+
+int wzSocket::SetLinger(bool abortive) {
+    const HostResult result = handle.SetAbortiveClose(abortive);
+    if (!result) {
+        DebugConsole.Output("Error (0x%08x): Could not set socket option\n", result.error);
+        return -1;
+    }
+    abortiveClose = abortive;
+    return 0;
+}
+
+int wzSocket::SetAbortiveClose() { return SetLinger(true); }
+
+int wzSocket::SetTimeouts(int receiveMilliseconds, int sendMilliseconds) {
+    receiveTimeout = receiveMilliseconds;
+    sendTimeout = sendMilliseconds;
+    return handle.SetTimeouts(receiveTimeout, sendTimeout) ? 0 : -1;
+}
+
+// Nothing of this connection may reach the next one of the same socket.
+void wzSocket::CloseHandle() {
+    handle.Close();
+    webClient.reset();
+    connecting = NOT_CONNECTING;
+    unsent.Clear();
+    received.Clear();
+    followsPacket = backlog = peerHasEnded = broken = false;
+}
+
+// --- bytes ---
+
+int wzSocket::Send(ByteSpan bytes) {
+    if (connecting == CONNECTING_TCP) return -1;
+    const int count = static_cast<int>(bytes.size());
+    if (SendRest()) {
+        if (unsent.Size() + bytes.size() > MOST_UNSENT_BYTES) return -1;
+        unsent.Append(bytes);
+        return count;
+    }
+    const HostMoved sent = handle.Send(bytes);
+    if (!sent && !(sent.WouldBlock() && type != SOCKET_UDP)) return -1;
+    if (sent.count < bytes.size()) unsent.Append(bytes.subspan(sent.count));
+    return count;
+}
+
+bool wzSocket::SendRest() { return unsent.SendTo(handle) && !unsent.IsEmpty(); }
+
+int wzSocket::SendToHost(const char* host, int remotePort, ByteSpan bytes) {
+    const std::optional<HostAddress> destination = Host_ResolveAddress(host, uint16_t(remotePort));
+    if (!destination) return -1;
+    return SendDatagram(handle, *destination, bytes);
+}
+
+int wzSocket::Broadcast(int remotePort, ByteSpan bytes) {
+    if (!broadcastHandle.IsOpen()) {
+        if (!broadcastHandle.Open(HostSocket::UDP)) return -1;
+        Socket_LogLastError(broadcastHandle.AllowBroadcasts());
+    }
+    return SendDatagram(broadcastHandle, {HostAddress::BROADCAST, uint16_t(remotePort)}, bytes);
+}
+
+void wzSocket::Receive(ByteQueue& queue) {
+    uint8_t block[65536];
+    for (size_t total = 0; total < MOST_READ_AT_ONCE && !peerHasEnded;) {
+        const HostMoved got = handle.Receive(block);
+        if (got.WouldBlock()) return;
+        peerHasEnded = got.count == 0;
+        queue.Append({block, got.count});
+        if (got.count < sizeof block) return;
+        total += got.count;
+    }
+}
+
+void Socket_SendLeftovers() {
+    std::erase_if(Leftovers, [](Leftover& rest) {
+        return !rest.bytes.SendTo(rest.handle) || rest.bytes.IsEmpty() || Timing_Time() > rest.deadline;
+    });
+}
+
+void Socket_DropLeftovers() { Leftovers.clear(); }
