@@ -134,6 +134,56 @@ TEST_F(Arrays, EqualWhenAllElementsAre) {
            {"array_equals", {array}, "error: array_equals :: takes 2 arguments"}});
 }
 
+TEST_F(Arrays, AreComparedAtEveryDepthAndMayHoldThemselves) {
+    const auto nested = [](Value innermost) {
+        for (int depth = 0; depth < 50'000; ++depth)
+            innermost = ArrayOf({innermost});
+        return innermost;
+    };
+    EXPECT_TRUE(Call("array_equals", {nested(1), nested(1)}).real);
+    EXPECT_FALSE(Call("array_equals", {nested(1), nested(2)}).real);
+    const auto ring = [](int last) {
+        const Value array = ArrayOf({});
+        Call("array_push", {array, array, array, last});
+        return array;
+    };
+    EXPECT_TRUE(Call("array_equals", {ring(1), ring(1)}).real);
+    EXPECT_FALSE(Call("array_equals", {ring(1), ring(2)}).real);
+}
+
+TEST_F(Arrays, ReferencesLeadOnlyToElementsThatExist) {
+    const std::string refused = "error: array_set :: argument 0 is not an array";
+    const Value invented = Call("ptr", {4096});
+    Check({{"array_get", {invented, 0}, "error: array_get :: argument 0 is not an array 3(00000003)"},
+           {"array_set", {invented, 0, 1}, refused},
+           {"array_set_post", {invented, 0, 1}, "error: array_set_post :: argument 0 is not an array"},
+           {"array_get_2D", {invented, 0, 0}, "error: array_get_2D :: argument 0 is not an array"},
+           {"array_set_2D", {invented, 0, 0, 1}, "error: array_set_2d :: argument 0 is not an array"}});
+
+    const Value array = ArrayOf({1}), reference = Call("array_get", {array, 0, true});
+    Call("array_resize", {array, 1000}); // which moves the elements
+    Call("array_set", {reference, 0, "a"});
+    Check({{"array_get_2D", {array, 0, 0}, "'a'"}});
+    Call("array_resize", {array, 0});
+    Check({{"array_set", {reference, 0, 1}, refused}});
+
+    const Value intoGarbage = Call("array_get", {ArrayOf({1}), 0, true});
+    GlobalObject->Add("kept", array, 0);
+    GC_Collect();
+    Check({{"array_set", {intoGarbage, 0, 1}, refused}});
+}
+
+TEST_F(Arrays, TheLowestIndexIsOutOfRangeLikeAnyNegativeOne) {
+    const std::string range = "Index [-2147483648] out of range [1]";
+    const Value row = ArrayOf({1});
+    CheckArrays({
+        {"array_get", {1}, {INT32_MIN}, "error: array_get :: " + range, "[1]"},
+        {"array_set_post", {1}, {INT32_MIN, 5}, "error: array_set_post :: variable " + range, "[1]"},
+        {"array_set_2D", {row}, {INT32_MIN, 0, 5}, "error: array_set_2d :: variable " + range, "[[1]]"},
+        {"array_set_2D", {row}, {0, INT32_MIN, 5}, "error: array_set_2d :: variable " + range, "[[1]]"},
+    });
+}
+
 // An array that is shared by two variables is written in place, so that both see what a function does to it.
 TEST_F(Arrays, FunctionsChangeTheArrayItself) {
     const Value array = ArrayOf({1, ArrayOf({2})});

@@ -1,3 +1,4 @@
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include "host/fakes/fake_dialogs.h"
@@ -6,6 +7,7 @@
 #include "script/errors.h"
 #include "script/methods.h"
 #include "script/reports/error_report.h"
+#include "script/reports/out_of_memory.h"
 #include "script/script_world.h"
 #include "value/ref_array.h"
 
@@ -134,6 +136,24 @@ TEST_F(Errors, UncaughtOnesEndTheProcess) {
     handler[0] = RValue::Undefined();
     Exception_SetUnhandledHandler(before, nullptr, nullptr, 1, handler);
     EXPECT_TRUE(RValue_GetMethod(before));
+}
+
+TEST_F(Errors, WithoutMemoryForItsReportAFailedAllocationEndsTheProcess) {
+    EXPECT_EQ(ErrorOf([] { Error_RaiseOutOfMemory("too much"); }), "too much");
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which cannot live with the limit
+    const auto exhaust = [] {
+        dup2(2, 1);
+        MemoryManager_SetOutOfMemoryHandler(
+            [](const char* message, bool) { Error_RaiseOutOfMemory(message); });
+        const rlimit none = {0, 0};
+        setrlimit(RLIMIT_AS, &none);
+        for (size_t size = 1024; size > 0; size -= 8)
+            while (MemoryManager_AllocRaw(size, false)) {
+            }
+        Error_RaiseOutOfMemory();
+    };
+    EXPECT_EXIT(exhaust(), testing::ExitedWithCode(1), "Memory allocation failed");
+#endif
 }
 
 // --- the dialog ---

@@ -50,6 +50,12 @@ class Scripts : public ScriptWorld {
     }
 };
 
+TEST_F(Scripts, OneWithoutACodeEntryStopsTheLoad) {
+    LinkRecord = {};
+    GameCode.hasBytecode = true;
+    EXPECT_EQ(ErrorOf([] { LoadScripts({"lost"}); }), "COMPILATION ERROR in Script: lost\n");
+}
+
 TEST_F(Scripts, AreFoundByEveryNameTheyHave) {
     EXPECT_EQ(Script_FindByName("jump"), FIRST_SCRIPT_ID);
     EXPECT_EQ(Script_FindByName("zvl_Script_jump"), FIRST_SCRIPT_ID);

@@ -259,3 +259,105 @@ TEST(Programs, ExceptionsFindTheirHandlers) {
     EXPECT_THAT(RunNoted(program, "unset"), testing::HasSubstr("local variable missing("));
     EXPECT_EQ(VM_ArgumentCount, 0);
 }
+
+// Compilers write finally blocks in several ways, and any of them may stand inside any other.
+TEST(Programs, FinallyBlocksPassOnTheExceptionThatEnteredThem) {
+    using Form = std::string (*)(const std::string& name, const std::string& body, const std::string& last);
+    const Form forms[] = {
+        // One copy for both ways, which leaves the exception where it lies.
+        [](const std::string& name, const std::string& body, const std::string& last) {
+            return Open(nullptr, name.c_str()) + body + name + ":\n" + CLOSE + last + END_FINALLY;
+        },
+        // The exception is popped first.
+        [](const std::string& name, const std::string& body, const std::string& last) {
+            return Open(nullptr, name.c_str()) + body + "b shared_" + name + "\n" + name +
+                   ":\npopz.v\nshared_" + name + ":\n" + CLOSE + last + END_FINALLY;
+        },
+        // The normal way has its own copy, empty here, without the closing call and with it.
+        [](const std::string& name, const std::string& body, const std::string& last) {
+            return Open(nullptr, name.c_str()) + body + CLOSE + "b end_" + name + "\n" + name + ":\n" +
+                   CLOSE + last + END_FINALLY + "popz.v\nend_" + name + ":\n";
+        },
+        [](const std::string& name, const std::string& body, const std::string& last) {
+            return Open(nullptr, name.c_str()) + body + CLOSE + END_FINALLY + "b end_" + name + "\n" + name +
+                   ":\npopz.v\n" + CLOSE + last + END_FINALLY + "end_" + name + ":\n";
+        },
+        // A catch block hooks the position again.
+        [](const std::string& name, const std::string& body, const std::string& last) {
+            return Open(("catch_" + name).c_str(), name.c_str()) + body + "b " + name + "\ncatch_" + name +
+                   ":\npopz.v\n" + CLOSE + Open(nullptr, name.c_str()) + THROW + END_CATCH + name + ":\n" +
+                   CLOSE + last + END_FINALLY;
+        },
+    };
+    for (const Form& outer : forms) {
+        for (const Form& inner : forms) {
+            const std::string code = Open("handler") +
+                                     outer("outer", THROW, inner("inner", "", "") + Note("finally")) +
+                                     Note("never") + "exit.i\nhandler:\nret.v";
+            Program program({{"run", code}}, FUNCTIONS);
+            EXPECT_EQ(RunNoted(program, "run"), "finally = thrown")
+                << &outer - forms << " " << &inner - forms;
+        }
+    }
+
+    // A jump out of the block ends the exception: the last turn, which throws nothing, finds none waiting.
+    const std::string unlessLast = "push.l.v local.turns\nconv.v.b\nbf ";
+    for (const Form& form : {forms[0], forms[1]}) {
+        const std::string code =
+            "push.i.e 100\npop.v.i local.turns\nagain:\npush.l.v local.turns\npush.i.e 1\n"
+            "sub.i.v\npop.v.v local.turns\n" +
+            form("last", unlessLast + "quiet\n" + THROW + "quiet:\n", unlessLast + "stay\nb again\nstay:\n") +
+            Note("after") + "exit.i";
+        Program program({{"run", code}}, FUNCTIONS);
+        EXPECT_EQ(RunNoted(program, "run"), "after = undefined");
+    }
+}
+
+TEST(Programs, BuiltInsSurviveTheGameCodeThatTheyRun) {
+    const auto reading = [](const std::string& function) {
+        return "push.i function " + function +
+               "\nconv.i.v\ncall.i @@NullObject@@ 0\ncall.i method 2\npush.s \"toString\"\nconv.s.v\n"
+               "call.i @@NewObject@@ 2\n";
+    };
+    const auto caught = [](const std::string& code, const std::string& answer) {
+        return Open("handler") + code + "exit.i\nhandler:\n" + answer + "ret.v";
+    };
+    const std::string two = "push.i.e 2\nconv.i.v\n";
+    Program program(
+        {{"xyz", "push.s \"xyz\"\nret.s"},
+         {"abc", two + "call.i string_length 1\npopz.v\npush.s \"abc\"\nret.s"},
+         {"throws", THROW},
+         {"texts", two + reading("abc") + reading("xyz") + "call.i string_insert 3\nret.v"},
+         {"stops", "call.i @@NewObject@@ 0\npop.v.v local.s\n" +
+                       caught(two + reading("throws") + "push.l.v local.s\ncall.i variable_struct_set 3\n",
+                              "push.l.v local.s\ncall.i variable_struct_names_count 1\n")},
+         {"exhausts", caught("call.i exhaust 0\n", "push.v value.message\n")},
+         {"removes", "push.s \"a\"\nconv.s.v\npush.v global.s\ncall.i variable_struct_remove 2\npopz.v\n"
+                     "push.s \"b\"\nconv.s.v\npush.v global.s\ncall.i variable_struct_remove 2\npopz.v\n" +
+                         two + "pop.v.v global.takes_the_cell\n" + two + "pop.v.v global.takes_the_other\n" +
+                         "push.s \"gone\"\nret.s"},
+         {"shrinks", "push.i function empty\nconv.i.v\ncall.i @@NewZVLObject@@ 1\npop.v.v global.s\n" +
+                         reading("removes") + "push.v global.s\npop.v.v value.a\n" + reading("removes") +
+                         "push.v global.s\npop.v.v value.b\npush.v global.s\nret.v"},
+         {"empty", "exit.i", true}},
+        {{"exhaust", [](RValue&, CInstance*, CInstance*, int, RValue*) { throw std::bad_alloc(); }}});
+    EXPECT_EQ(program.Answer("texts"), "axyzbc");
+    EXPECT_EQ(program.Answer("stops"), "0");
+    EXPECT_EQ(program.Answer("exhausts"), "Memory allocation failed\n");
+    EXPECT_THAT(program.Answer("shrinks"), testing::MatchesRegex("\\{ [ab] : gone \\}"));
+}
+
+TEST(Programs, AThrowOutOfAWithBlockGivesTheConstructorsSelfItsPrototypeBack) {
+    Program program(
+        {{"parent", "push.v global.visited\npush.i.e -9\npushenv end\neach:\n" + THROW + "end:\npopenv each",
+          true},
+         {"child", Open("handler") + "call.i parent 0\nexit.i\nhandler:\nret.v"}});
+    ScopedValue self, visited, prototype;
+    for (ScopedValue* value : {&self, &visited, &prototype})
+        JS_NewPlainObject(*value);
+    self.object->SetPrototype(prototype.object);
+    GlobalObject->Add("visited", visited, PROPERTY_NORMAL);
+    EXPECT_EQ(program.Answer("child", {}, self.object), "thrown");
+    EXPECT_EQ(self.object->prototype, prototype.object);
+    EXPECT_EQ(visited.object->prototype, nullptr);
+}

@@ -106,6 +106,26 @@ TEST_F(Instances, AreDestroyedOnceWhateverTheirLastEventsDo) {
     EXPECT_EQ(Walk(object), "4");
 }
 
+TEST_F(Instances, WhoseLastEventsThrowAreNeitherLostNorLeftHalfDead) {
+    struct Thrown {};
+    const int object = NewObject();
+    int throwsIn = EVENT_DESTROY;
+    for (const int type : {EVENT_DESTROY, EVENT_CLEAN_UP})
+        On(object, type, 0, [&throwsIn, type](CInstance*) {
+            if (type == throwsIn) throw Thrown{};
+        });
+    Create(object);
+    Create(object);
+    EXPECT_THROW(Instance_DestroyTarget(nullptr, nullptr, object, true, false), Thrown);
+    EXPECT_EQ(Count(object), 2);
+    throwsIn = EVENT_CLEAN_UP;
+    EXPECT_THROW(Instance_DestroyTarget(nullptr, nullptr, object, true, false), Thrown);
+    EXPECT_EQ(Count(object), 1);
+    throwsIn = -1;
+    Instance_DestroyTarget(nullptr, nullptr, object, true, false);
+    EXPECT_EQ(Count(object), 0);
+}
+
 TEST_F(Instances, CopiesLeadLivesOfTheirOwn) {
     const int object = NewObject();
     double copy = 0;

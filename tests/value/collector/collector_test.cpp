@@ -245,6 +245,21 @@ TEST_F(Collector, ReleasingAStructCallsItsDisposeFunction) {
     EXPECT_EQ(Deaths(), 1);
 }
 
+TEST_F(Collector, WithoutItsThreadItCallsTheDisposeFunctionOfDeadStructs) {
+    DisposeCalls = 0;
+    ComesBack = false;
+    GC_SetMultithreaded(false);
+    WZObjectBase* object = NewStruct(GlobalObject, "saved");
+    Watch(object);
+    object->AddObject("dispose", JS_NewFunctionObject(OnDispose, 0, false), PROPERTY_NORMAL);
+    CollectAll();
+    EXPECT_EQ(DisposeCalls, 0);
+    Clear(GlobalObject, "saved");
+    CollectAll();
+    EXPECT_EQ(DisposeCalls, 1);
+    EXPECT_EQ(Deaths(), 1);
+}
+
 // --- weak references ---
 
 CWeakRef* NewWeakRef(WZObjectBase* holder, const char* member, WZObjectBase* target) {

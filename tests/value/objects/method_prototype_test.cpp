@@ -18,6 +18,12 @@ TEST_F(MethodPrototypes, MethodsAreCalledByTheirFunctionsName) {
     EXPECT_EQ(textOf(), "function");
     method->functionName = "jump";
     EXPECT_EQ(textOf(), "function jump");
+
+    // Game code can give the routine to a struct.
+    ScopedValue text;
+    Method_ToString(text, reinterpret_cast<CInstance*>(NewStruct(GlobalObject, "plain")), nullptr, 0,
+                    nullptr);
+    EXPECT_STREQ(RValue_GetText(text), "function");
 }
 
 TEST_F(MethodPrototypes, VariablesExistInTheObjectOrItsPrototype) {

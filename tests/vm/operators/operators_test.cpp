@@ -210,6 +210,8 @@ TEST_F(Operators, BitsOfOtherOperands) {
     EXPECT_EQ(Binary(VMOP_SHL, L(1), L(64)), "l1");
     EXPECT_EQ(Binary(VMOP_SHL, I(1), I(33)), "i2");
     EXPECT_EQ(Binary(VMOP_SHR, D(-8), I(1)), "d-4");
+    EXPECT_EQ(Binary(VMOP_SHR, I(-8), D(1)), "d-4");
+    EXPECT_EQ(Binary(VMOP_SHL, I(-1), D(1)), "d-2");
     EXPECT_EQ(Binary(VMOP_SHR, I(-8), I(2), zeros), "i1073741822");
     EXPECT_EQ(Binary(VMOP_SHR, I(-1), D(0), zeros), "d4.29497e+09");
     EXPECT_EQ(Binary(VMOP_AND, D(5.9), D(3), 1), "d1");
