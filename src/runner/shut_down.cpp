@@ -83,6 +83,7 @@ void EndCollector() {
     DS_FreeAll();
     if (!CommandLine.headless) GC_Collect();
     GC_ResetGenerations();
+    GC_SetMultithreaded(true);
 }
 
 void ResetDrawingSettings() {

@@ -245,3 +245,16 @@ TEST(PlayedGames, InstancesAreToldWhenTheyLeaveTheRoomOrAView) {
         EXPECT_EQ(played.FrameNotes(), c.notes) << c.x << " " << c.y;
     }
 }
+
+// The collector calls dispose methods only while it knows that the game runs.
+TEST_P(GamesOfBothKinds, DisposeOfTheirDeadStructs) {
+    GameBuilder game{.layers = Layers()};
+    game.scripts = {{"last_words", Note("disposed")}};
+    game.objects = {{.name = "obj",
+                     .events = {{"Create", "push.i function last_words\nconv.i.v\ncall.i @@NullObject@@ 0\n"
+                                           "call.i method 2\npush.s \"@@Dispose@@\"\nconv.s.v\n"
+                                           "call.i @@NewObject@@ 2\npopz.v\n"}}}};
+    game.rooms = {RoomWith("room", {{.object = "obj"}})};
+    PlayedGame played(game);
+    EXPECT_EQ(played.FrameNotes(3), "disposed");
+}

@@ -177,6 +177,7 @@ bool Run_HandleRoomChange() {
 void Run_Start() {
     if (Runner_HasQuit()) return; // nobody waits for this game any more
     GameRunning = true;
+    GC_SetGameRunning(true);
     StartGame();
     DebuggerPause = false;
     Runner_ProcessMessages();
@@ -198,6 +199,7 @@ void Run_EndGame() {
         Text_ResetState();
         RenderStates.SetDefaults();
         CollisionTree_Reset();
+        GC_SetGameRunning(GameRunning); // dispose methods run before a restart, but not after the end
         GC_CollectGenerations(GC_OLDEST_GENERATION);
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());
