@@ -27,6 +27,7 @@
 #include "object/time/timelines.h"
 #include "object/variables/builtin_variables.h"
 #include "object/variables/game_state.h"
+#include "particle/particle_systems.h"
 #include "room/cameras/cameras.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
@@ -70,12 +71,33 @@ void SaveFiles() {
 
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
-    TimeSources_Free,     Function_FreeAll,      Room_Free,          CInstance_FreeIdHash,
-    FreeCarriedInstances, ObjectEventLists_Free, Object_Free,        Sprite_FreeAll,
-    VertexFormat_FreeAll, Background_Free,       GR_Texture_FreeAll, Script_Free,
-    Code_FreeList,        Variable_FreeBuiltIns, Font_Free,          Text_Free,
-    TimeLine_FreeAll,     Path_FreeAll,          MPGrid_FreeAll,     Runner_FreeGameData,
-    GR_Shutdown,          Runner_DestroyWindow,  AsyncEvent_FreeAll, Buffer_FreeAll,
+    // clang-format off
+    TimeSources_Free,
+    Function_FreeAll,
+    Room_Free,
+    CInstance_FreeIdHash,
+    FreeCarriedInstances,
+    ObjectEventLists_Free,
+    Object_Free,
+    Particle_Shutdown,
+    Sprite_FreeAll,
+    VertexFormat_FreeAll,
+    Background_Free,
+    GR_Texture_FreeAll,
+    Script_Free,
+    Code_FreeList,
+    Variable_FreeBuiltIns,
+    Font_Free,
+    Text_Free,
+    TimeLine_FreeAll,
+    Path_FreeAll,
+    MPGrid_FreeAll,
+    Runner_FreeGameData,
+    GR_Shutdown,
+    Runner_DestroyWindow,
+    AsyncEvent_FreeAll,
+    Buffer_FreeAll,
+    // clang-format on
 };
 
 void EndCollector() {

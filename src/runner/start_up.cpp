@@ -11,6 +11,7 @@
 #include "input/input_state.h"
 #include "object/objects.h"
 #include "object/variables/game_state.h"
+#include "particle/particle_drawing.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/frame/room_switching.h"
@@ -151,6 +152,7 @@ constexpr StartStep START_STEPS[] = {
     {"Process Messages\n", Run<Runner_ProcessMessages>},
     {"Splash!\n", ShowSplash},
     {"Start Frame\n", Start_Frame},
+    {"Part Create Textures\n", Run<Particle_CreateTextures>},
     {"Debug Init Remote Interface\n", Nothing},
     {"VM Init\n", Nothing},
     {"Create Load Form\n", Nothing},

@@ -11,6 +11,7 @@
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
 #include "object/time/time_sources.h"
+#include "particle/upcalls.h"
 #include "room/live_room.h"
 #include "runner/frame/frame_loop.h"
 #include "value/objects/script_object.h"

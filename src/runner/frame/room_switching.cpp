@@ -14,6 +14,8 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/variables/game_state.h"
+#include "particle/effects.h"
+#include "particle/particle_layers.h"
 #include "physics/bodies.h"
 #include "room/cameras/cameras.h"
 #include "room/drawing/frame_drawing.h"
@@ -109,6 +111,7 @@ void EndRoom(bool gameEnds) {
     if (!room) return;
     Settle(*room, true);
     RunLastEvents(*room, gameEnds);
+    ParticleSystem_DetachFromRoom();
     room->ApplyActivation();
     ActivationChangeList.Clear();
     PackPersistentInstances(*room);
@@ -257,6 +260,7 @@ void RunRoomCode(const CRoom& room) {
 void GotoRoom(int32_t index, bool gameStarts) {
     RoomChangeRequest = ROOM_CHANGE_NONE;
     if (gameStarts) IO_Clear();
+    Effect_Clear();
     CurrentRoomIndex = index;
     Room_SetCurrent(nullptr);
     if (!Room_Exists(index)) return;
@@ -272,6 +276,7 @@ void GotoRoom(int32_t index, bool gameStarts) {
     CRoom& room = *LiveRoomSlots[index];
     if (LayersEnabled) Cameras.EnsureStructObject();
     Layer_StartRoom(room);
+    ParticleSystem_AttachToRoom();
     GR_SizeWindowForRoom();
     UnpackPersistentInstances(room);
     CatchUp(room, !isNew);

@@ -9,6 +9,8 @@
 #include "object/events.h"
 #include "object/time/time_sources.h"
 #include "object/time/timelines.h"
+#include "particle/particle_layers.h"
+#include "particle/particle_life.h"
 #include "room/animation/instance_animation.h"
 #include "room/effects/layer_effects.h"
 #include "room/layers/layers.h"
@@ -96,7 +98,7 @@ constexpr void (*STAGES[])() = {
     AsyncEvent_Process,
     Collide,
     [] { HandleStep(STEP_END); },
-    nullptr, // particle systems
+    ParticleSystem_UpdateAll,
 };
 
 } // namespace
@@ -154,4 +156,5 @@ void UpdateActiveLists() {
     }
     ChangedObjectList.Clear();
     ApplyDepthChanges(*room);
+    ParticleSystem_ApplyDepthChanges();
 }

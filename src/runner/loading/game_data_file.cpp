@@ -13,6 +13,7 @@
 #include "motion/paths.h"
 #include "object/objects.h"
 #include "object/time/timelines.h"
+#include "particle/particle_drawing.h"
 #include "room/cameras/cameras.h"
 #include "room/rooms.h"
 #include "runner/loading/chunks.h"
@@ -61,6 +62,12 @@ bool NineSlice_Load(ByteReader, const ByteReader&) {
     return true;
 }
 
+bool EmbeddedImages_Load(ByteReader chunk, const ByteReader& file) {
+    if (!EmbeddedImage_Load(chunk, file)) return false;
+    Particle_LoadShapeImages();
+    return true;
+}
+
 // --- every kind of chunk -----------------------------------------------------------------------------------
 
 struct ChunkKind {
@@ -103,7 +110,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"TPAG", nullptr, TexturePages_LoadEntries, ""},
     {"TGIN", nullptr, TextureGroup_Load, ""},
     {"TXTR", nullptr, Texture_Load, ""},
-    {"EMBI", nullptr, EmbeddedImage_Load, ""},
+    {"EMBI", nullptr, EmbeddedImages_Load, ""},
     {"NINE", nullptr, NineSlice_Load, ""},
     {"DAFL", nullptr, Skip, ""},
     {"HELP", nullptr, Skip, ""},

@@ -12,6 +12,7 @@
 #include "motion/builtin_tables.h"
 #include "network/builtin_tables.h"
 #include "object/builtin_tables.h"
+#include "particle/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
@@ -95,6 +96,8 @@ std::vector<BuiltinTable> Function_Tables() {
         // input
         Keyboard_Builtins(),
         Mouse_Builtins(),
+        // particle
+        Particle_Builtins(),
         // runner
         CommandLine_Builtins(),
         GameControl_Builtins(),

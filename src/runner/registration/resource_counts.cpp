@@ -8,6 +8,7 @@
 #include "object/instance.h"
 #include "object/time/time_sources.h"
 #include "object/time/timelines.h"
+#include "particle/particle_systems.h"
 #include "room/rooms.h"
 #include "sprite/sprites.h"
 #include "text/fonts.h"
@@ -41,9 +42,9 @@ constexpr Kind KINDS[] = {
     {"Rooms", nullptr, [](int&) { return Room_CountValid(); }},
     {"Timelines", nullptr, [](int&) { return TimeLine_CountUsed(); }},
     {"Audio Emitters", nullptr, None},
-    {"Particle Systems", nullptr, None},
-    {"Particle Types", nullptr, None},
-    {"Particle Emitters", nullptr, None},
+    {"Particle Systems", nullptr, [](int&) { return ParticleSystem_CountLive(); }},
+    {"Particle Types", nullptr, [](int&) { return ParticleType_CountLive(); }},
+    {"Particle Emitters", nullptr, [](int&) { return ParticleEmitter_LiveCount(); }},
     {"Time Sources", nullptr, [](int&) { return TimeSource_Count(); }},
 };
 
