@@ -8,6 +8,7 @@
 #include "host/os/process.h"
 #include "input/input_events.h"
 #include "network/sockets/socket.h"
+#include "physics/checked_values.h"
 #include "runner/loading/game_header.h"
 #include "script/code.h"
 #include "script/reports/error_report.h"
@@ -64,7 +65,9 @@ constexpr Option OPTIONS[] = {
 
     {"-debug", 0,
      [](auto& option, auto& value) {
-         if (CommandLine.gameFile.empty()) NotYet(option, value);
+         if (!CommandLine.gameFile.empty()) return;
+         PhysicsAssert_Install();
+         NotYet(option, value);
      }},
     {"-audiodebug", 0, NotYet},
     {"-profiledump", 2, NotYet},

@@ -28,6 +28,7 @@
 #include "object/variables/builtin_variables.h"
 #include "object/variables/game_state.h"
 #include "particle/particle_systems.h"
+#include "physics/physics.h"
 #include "room/cameras/cameras.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
@@ -79,6 +80,7 @@ constexpr void (*ENDS[])() = {
     FreeCarriedInstances,
     ObjectEventLists_Free,
     Object_Free,
+    Physics_Shutdown,
     Particle_Shutdown,
     Sprite_FreeAll,
     VertexFormat_FreeAll,

@@ -24,11 +24,13 @@ template<class Kind> Kind Arg_Get(const RValue* args, int index) {
 template<class... Kinds> std::tuple<Kinds...> Args_Get(const RValue* args, int first) {
     return [&]<size_t... Index>(std::index_sequence<Index...>) {
         return std::tuple<Kinds...>{Arg_Get<Kinds>(args, first + int(Index))...};
-    }(std::index_sequence_for<Kinds...>());
+    }
+    (std::index_sequence_for<Kinds...>());
 }
 
 // A routine without an answer leaves the result alone.
-template<class Routine, class Values> void Builtin_Apply(RValue& result, Routine routine, const Values& values) {
+template<class Routine, class Values>
+void Builtin_Apply(RValue& result, Routine routine, const Values& values) {
     if constexpr (std::is_void_v<decltype(std::apply(routine, values))>)
         std::apply(routine, values);
     else

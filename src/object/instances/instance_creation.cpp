@@ -28,8 +28,8 @@ CInstance* Make(int32_t object, float x, float y, float depth, RoomLayer* layer)
     if (instance->Has(INSTANCE_MANAGED) && ManagedDrawCounter > 0)
         Error_Raise("Unable to create managed object during draw event.");
     instance->depth = depth;
-    if (instance->object->usesPhysics) instance->CreatePhysicsBody(nullptr);
     Instance_JoinRoom(instance, layer);
+    if (instance->object->usesPhysics) instance->CreatePhysicsBody(nullptr); // may end in an error
     return instance;
 }
 

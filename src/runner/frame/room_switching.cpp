@@ -16,7 +16,7 @@
 #include "object/variables/game_state.h"
 #include "particle/effects.h"
 #include "particle/particle_layers.h"
-#include "physics/bodies.h"
+#include "physics/physics.h"
 #include "room/cameras/cameras.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/effects/layer_effects.h"
@@ -46,11 +46,6 @@ void TellEverybody(CRoom& room, int event) {
     PerformEventAll(EVENT_OTHER, event);
     if (event == OTHER_ROOM_START) FX_CallRoomEvent("room_start");
     Settle(room);
-}
-
-void ResetPhysics(CRoom& room, CInstance& instance) {
-    if (room.physicsWorld && instance.object && instance.object->usesPhysics)
-        instance.CreatePhysicsBody(&room);
 }
 
 } // namespace
@@ -141,12 +136,12 @@ namespace {
 void WakeRoom(CRoom& room) {
     for (CInstance* instance : room.active) {
         if (instance->object) Object_AddInstance(instance->object, instance);
-        ResetPhysics(room, *instance);
+        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap();
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     for (CInstance* instance : room.deactivated) {
-        ResetPhysics(room, *instance);
+        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap(); // a room with the same ids may have been played since
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
@@ -196,7 +191,7 @@ void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
     room.active.Remove(&held); // it may have come with another depth
     room.InsertByDepth(&held);
     held.MarkShapeChanged();
-    ResetPhysics(room, held);
+    CInstance_ResetPhysics(held, room);
     GCObjectContainer_Remove(carried.instance);
 }
 
@@ -207,7 +202,7 @@ void Unpack(CRoom& room, const CarriedInstance& carried) {
     if (const LayerInstanceElement* design = Layer_FindInstanceElement(&room, instance.id))
         Layer_DestroyElement(&room, design->id, true, false);
     PutOnLayer(room, instance, FindLayer(room, carried));
-    ResetPhysics(room, instance);
+    CInstance_ResetPhysics(instance, room);
     room.InsertByDepth(&instance);
     instance.AddToIdMap();
     if (instance.object) instance.object->InheritCollisionTracking();

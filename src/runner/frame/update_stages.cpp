@@ -11,6 +11,7 @@
 #include "object/time/timelines.h"
 #include "particle/particle_layers.h"
 #include "particle/particle_life.h"
+#include "physics/physics.h"
 #include "room/animation/instance_animation.h"
 #include "room/effects/layer_effects.h"
 #include "room/layers/layers.h"
@@ -32,12 +33,13 @@ void TellOfNewWindowSize(CRoom& room) {
     room.RemoveDeadInstances(false);
 }
 
-bool TimelineRuns = false; // some instance had one when the step began
+bool TimelineRuns = false, PathRuns = false; // some instance had one when the step began
 
 void BeginInstance(CInstance* instance) {
     instance->xprevious = instance->x;
     instance->yprevious = instance->y;
     if (instance->motionState) instance->SetPathPositionPrevious(instance->motionState->path_position);
+    PathRuns = PathRuns || (instance->motionState && instance->motionState->path_index >= 0);
     TimelineRuns = TimelineRuns || instance->Has(INSTANCE_TIMELINE_RUNNING);
     Instance_AdvanceAnimation(instance);
 }
@@ -65,9 +67,9 @@ void StepNormally() {
 }
 
 void MoveInstances() {
-    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_INSTANCE_MOVEMENT);
     CRoom* room = Room_Current();
-    if (room->physicsWorld) return; // its bodies take the instances along
+    if (room->physicsWorld) return PhysicsWorldUpdate(PathRuns); // its bodies take the instances along
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_INSTANCE_MOVEMENT);
     const EventPass pass;
     for (CInstance* instance : room->active) {
         if (!instance->IsAlive()) continue;
@@ -108,7 +110,7 @@ void Run_Update() {
     if (!room) return;
     const OverlaySection section(0xFF0000FF, "Update");
     TellOfNewWindowSize(*room);
-    TimelineRuns = false;
+    TimelineRuns = PathRuns = false;
     for (CInstance* instance : room->active)
         if (instance->IsAlive()) BeginInstance(instance);
     room->UpdateLayers();

@@ -12,6 +12,7 @@
 #include "files/sandbox.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/window/window_services.h"
+#include "physics/checked_values.h"
 #include "runner/command_line.h"
 #include "runner/loading/game_files.h"
 #include "script/reports/error_report.h"
@@ -128,7 +129,10 @@ void Options_ReadIni(const std::string& path) {
     VM_TraceCalls = number("DEFAULT", "Trace", VM_TraceCalls) != 0;
     if (!CommandLine.sleepMarginGiven)
         SleepMargin = std::max(number("Windows", "SleepMargin", SleepMargin), 0);
-    if (number("DEFAULT", "Debug", 0) != 0) DebugConsole.Output("The debug overlay is not available yet\n");
+    if (number("DEFAULT", "Debug", 0) != 0) {
+        PhysicsAssert_Install();
+        DebugConsole.Output("The debug overlay is not available yet\n");
+    }
     for (const IniSection& section : ini.Sections())
         if (IniFile::FindKey(section, "PreGraphicsInitFile"))
             DebugConsole.Output("Libraries that start before the graphics are not available yet\n");

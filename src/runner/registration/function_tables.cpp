@@ -13,6 +13,7 @@
 #include "network/builtin_tables.h"
 #include "object/builtin_tables.h"
 #include "particle/builtin_tables.h"
+#include "physics/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
@@ -96,6 +97,10 @@ std::vector<BuiltinTable> Function_Tables() {
         // input
         Keyboard_Builtins(),
         Mouse_Builtins(),
+        // physics
+        Physics_Builtins(),
+        Joint_Builtins(),
+        Liquid_Builtins(),
         // particle
         Particle_Builtins(),
         // runner

@@ -3,6 +3,7 @@
 #include "core/consoles.h"
 #include "graphics/view/view.h"
 #include "object/variables/game_state.h"
+#include "particle/particle_layers.h"
 #include "room/cameras/cameras.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/live_room.h"
@@ -104,6 +105,7 @@ void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
             variables.Translate(instance.variables);
         Room_Restore(room);
     }
+    ParticleSystem_AttachToRoom();
     if (Room_Current()) GR_SizeWindowForRoom();
 }
 

@@ -1,0 +1,10 @@
+// The functions and variables that this folder offers to game code.
+#pragma once
+
+#include "object/variables/builtin_variables.h"
+#include "script/builtin_row.h"
+
+BuiltinTable Physics_Builtins(); // the world, fixtures and bodies
+BuiltinTable Joint_Builtins();
+BuiltinTable Liquid_Builtins();
+BuiltinVariableTable Physics_Variables();

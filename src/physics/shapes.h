@@ -1,0 +1,29 @@
+// Geometry of the library's shapes, in metres. The library has routines of its own for the first two, but
+// they end the program on shapes without an area, which games do make.
+#pragma once
+
+#include <box2d/box2d.h>
+
+#include <span>
+
+// The hull of up to eight points; a box of two by two metres around the origin when they enclose nothing.
+b2PolygonShape Shape_MakePolygon(std::span<const b2Vec2> points);
+b2PolygonShape Shape_MakeBox(float halfWidth, float halfHeight, b2Vec2 centre);
+b2CircleShape Shape_MakeCircle(float radius, b2Vec2 centre);
+b2EdgeShape Shape_MakeEdge(b2Vec2 from, b2Vec2 to); // solid on both sides
+
+// Sums over shapes.
+struct ShapeMass {
+    void Add(const b2Shape& shape, double density);
+
+    double mass = 0;
+    double momentX = 0, momentY = 0; // the mass times its centre
+    double inertia = 0;              // about the origin
+};
+
+// From the shape's surface to a point.
+struct ShapeGap {
+    float distance; // below 0 inside
+    b2Vec2 normal;  // away from the shape
+};
+ShapeGap Shape_GapTo(const b2Shape& shape, b2Vec2 point);

@@ -1,0 +1,324 @@
+#include <random>
+
+#include "physics/checked_values.h"
+#include "physics/physics_game.h"
+#include "script/builtin_functions.h"
+
+using testing::DoubleNear;
+
+namespace {
+
+const std::string NO_WORLD = "The current room does not have a physics world representation";
+
+class Bodies : public PhysicsGame {};
+
+class Joints : public PhysicsGame {
+  protected:
+    Joints() { Start(); }
+    static Value Hinge(CInstance* first, CInstance* second, double x, double y, double motorSpeed = 0) {
+        return Call("physics_joint_revolute_create",
+                    {first->id, second->id, x, y, -45, 45, false, 1000, motorSpeed, motorSpeed != 0, false});
+    }
+    static double Read(const Value& joint, int code) {
+        return Call("physics_joint_get_value", {joint, code}).real;
+    }
+};
+
+} // namespace
+
+TEST_F(Bodies, AStackComesToRestAndWhatHasNoEventFallsThrough) {
+    Start();
+    std::vector<CInstance*> stack;
+    for (int level = 0; level < 8; ++level)
+        stack.push_back(Make(BOX, 100, 378 - 21.0f * level));
+    CInstance* ghost = Make(GHOST, 300, 300);
+    game->Frames(1);
+    Make(GROUND, 0, 400); // its category comes later than theirs
+    game->Frames(300);
+    for (int level = 0; level < 8; ++level) {
+        EXPECT_NEAR(stack[level]->x, 100, 1);
+        EXPECT_NEAR(stack[level]->y, 380 - 20 * level, 1.5);
+        EXPECT_EQ(Get(stack[level], "phy_sleeping"), 1);
+    }
+    EXPECT_NEAR(ghost->y, 300 + 100 * 5 * 5 / 2.0, 20);
+}
+
+TEST_F(Bodies, AFrameSimulatesItsOwnTimeAtAnyUpdateSpeed) {
+    Start();
+    for (int speed : {30, 60, 90, 600, 0}) {
+        CInstance* body = Make(GHOST, 0, 0);
+        Call("physics_world_update_speed", {speed});
+        CallAs(body, "physics_apply_force", {0, 0, 24, 0});
+        game->Frames(2);
+        EXPECT_NEAR(Get(body, "phy_linear_velocity_y"), speed ? 100 / 30.0 : 0, 1e-3) << speed;
+        EXPECT_NEAR(Get(body, "phy_linear_velocity_x"), speed ? 1 : 0, 1e-3) << "a force lasts for one frame";
+    }
+}
+
+TEST_F(Bodies, CollisionEventsComeOnceAFrameAndKnowTheirContact) {
+    Start(Describe(
+        NoteValue("self.phy_collision_points") +
+        "push.e 3\npush.v self.phy_col_normal_y[]\ncall.i abs 1\npop.v.v global.normal\n"));
+    Call("physics_world_update_speed", {120});
+    Make(GROUND, 0, 400);
+    CInstance* box = Make(BOX, 100, 380);
+    EXPECT_EQ(game->FrameNotes(), "ground 4") << "two corners in each of two steps";
+    EXPECT_EQ(Show(GlobalObject->GetVarByName("normal")), "1");
+    EXPECT_EQ(Get(box, "phy_collision_points"), 0);
+    EXPECT_THROW(Get(box, "phy_collision_x"), WZZVLException);
+    Call("physics_pause_enable", {true});
+    EXPECT_EQ(game->FrameNotes(), "");
+}
+
+TEST_F(Bodies, CollisionEventsMayTakeAnyBodyAway) {
+    for (const char* deed :
+         {"push.e 0\nconv.i.v\ncall.i instance_destroy 1\npopz.v\n",
+          "push.e 0\nconv.i.v\npush.e 4\nconv.i.v\ncall.i instance_change 2\npopz.v\n",
+          "push.e 0\nconv.i.v\npush.e -3\nconv.i.v\ncall.i physics_remove_fixture 2\npopz.v\n"}) {
+        Start(Describe(deed + NoteValue("self.phy_collision_points")));
+        Make(GROUND, 0, 400);
+        for (int i = 0; i < 4; ++i)
+            Make(BOX, 100 + 19.0f * i, 380);
+        EXPECT_THAT(game->FrameNotes(), testing::HasSubstr("ground"));
+        EXPECT_EQ(game->FrameNotes(5), "") << deed;
+        game.reset();
+    }
+}
+
+TEST_F(Bodies, VariablesConvertAndRefuse) {
+    Start();
+    CInstance *ball = Make(BALL, 30, 50), *ground = Make(GROUND, 0, 400), *bare = Make(BARE, 0, 0);
+    EXPECT_NEAR(Get(ball, "phy_position_x"), 34, 1e-4) << "the body's origin is the circle's centre";
+    EXPECT_NEAR(Get(ball, "phy_mass"), 0.5 * 3.14159 * 0.64, 1e-4);
+    EXPECT_NEAR(Get(Make(BOX, 0, 0), "phy_inertia"), 2 * 8 / 12.0, 1e-4);
+    Call("physics_world_gravity", {0, 0});
+    Set(ball, "phy_rotation", 90);
+    Set(ball, "phy_position_x", NAN);
+    Set(ground, "phy_speed_x", 3);
+    game->Frames(1);
+    EXPECT_THAT((std::array<double, 3>{ball->x, ball->y, ball->image_angle}),
+                testing::Pointwise(DoubleNear(1e-3), {34, 46, -90}));
+    EXPECT_EQ(Get(ground, "phy_kinematic"), 1);
+    EXPECT_NEAR(ground->x, 3, 1e-4);
+    EXPECT_NEAR(Get(ground, "phy_linear_velocity_x"), 180, 1e-3);
+    EXPECT_EQ(Get(ground, "phy_position_xprevious"), 0);
+    EXPECT_TRUE(std::isnan(Get(bare, "phy_rotation")));
+    EXPECT_EQ(Set(bare, "phy_rotation", 1),
+              "Can not set the physics property for object \"bare\", as physics have "
+              "not been enabled for this object.");
+    PhysicsAssert_Install();
+    EXPECT_EQ(Set(ball, "phy_position_x", NAN), "IsValid(length) ");
+}
+
+TEST_F(Bodies, FunctionsCheckWhatTheyWorkOn) {
+    Start();
+    CInstance *bare = Make(BARE, 0, 0), *second = Make(BARE, 100, 0);
+    Check({
+        {"physics_fixture_create", {}, "1"},
+        {"physics_fixture_set_density", {2, 1}, "error: The physics fixture does not exist"},
+        {"physics_fixture_bind", {1, bare->id}, "error: No fixture shape data present for bare\n"},
+        {"physics_fixture_add_point",
+         {1, 0, 0},
+         "error: physics_fixture_add_point called without shape having been set"},
+        {"physics_fixture_set_polygon_shape", {1}, "undefined"},
+        {"physics_fixture_add_point", {1, 0, 0}, "undefined"},
+        {"physics_fixture_add_point", {1, 10, 10}, "undefined"},
+        {"physics_fixture_bind", {1, bare->id}, "error: Too few vertices in polygon shape fixture for bare"},
+        {"physics_fixture_add_point",
+         {1, 10, 0},
+         "error: ERROR: The polygon shape for fixture 1 is concave or ordered anti-clockwise"},
+        {"physics_fixture_set_circle_shape", {1, 10}, "undefined"},
+        {"physics_fixture_add_point",
+         {1, 0, 0},
+         "error: The fixture must be a polygon shape, convex, ordered clockwise and have no more than 8 "
+         "points"},
+        {"physics_fixture_set_density", {1, 2}, "undefined"},
+        {"physics_fixture_bind", {1, int(BOX)}, "-1"},
+        {"physics_fixture_bind", {1, int(BARE)}, "0"},
+        {"physics_fixture_bind_ext", {1, bare->id, 40, 0}, "1"},
+        {"physics_apply_torque",
+         {1},
+         "error: The instance does not have an associated physics representation"},
+    });
+    EXPECT_NEAR(Get(bare, "phy_com_x"), 20, 1e-4);
+    EXPECT_EQ(CallAs(bare, "physics_test_overlap", {41, 0, 0, second->id}), "1");
+    EXPECT_EQ(CallAs(bare, "physics_test_overlap", {41, 0, 90, second->id}), "0");
+    EXPECT_EQ(CallAs(bare, "physics_set_density", {1, 6}), "0");
+    EXPECT_NEAR(Get(bare, "phy_com_x"), 30, 1e-4);
+    CallAs(bare, "physics_set_friction", {0, -1});
+    EXPECT_EQ(CallAs(bare, "physics_get_friction", {0}) + CallAs(bare, "physics_get_density", {1}), "06");
+    Check({{"physics_remove_fixture", {bare->id, 1}, "1"}, {"physics_remove_fixture", {bare->id, 1}, "0"}});
+    EXPECT_EQ(Get(bare, "phy_com_x"), 0);
+
+    Call("room_goto", {2});
+    game->Frames(1);
+    Check({
+        {"physics_world_gravity", {0, 0}, "error: " + NO_WORLD},
+        {"physics_pause_enable", {true}, "error: physics_pause_enable() " + NO_WORLD},
+        {"physics_particle_get_radius", {}, "error: physics_particle_radius() " + NO_WORLD},
+        {"physics_fixture_bind",
+         {1, -3},
+         "error: Cannot bind a fixture if no physics world exists for the current room"},
+        {"physics_world_create", {0.5}, "undefined"},
+        {"physics_particle_get_radius", {}, "1"},
+    });
+}
+
+TEST_F(Bodies, AChainIsOneFixtureAndSolidFromBothSides) {
+    Start();
+    CInstance* there = MakeChain({{0, 100}, {50, 100}, {100, 100}});
+    MakeChain({{300, 100}, {250, 100}, {200, 100}});
+    CInstance *first = Make(BALL, 46, 80), *second = Make(BALL, 246, 80);
+    game->Frames(90);
+    EXPECT_NEAR(first->y, 92, 0.5);
+    EXPECT_NEAR(second->y, 92, 0.5);
+    Check({{"physics_remove_fixture", {there->id, 0}, "1"}});
+    game->Frames(60);
+    EXPECT_GT(first->y, 120);
+}
+
+TEST_F(Bodies, ComeThroughRoomChangesWithoutTheirJoints) {
+    packer::GameBuilder description = Describe();
+    description.rooms[0].persistent = description.objects[GHOST].persistent = true;
+    Start(description);
+    CInstance *carried = Make(GHOST, 0, 0), *sleeper = Make(BOX, 50, 0), *resting = Make(BOX, 100, 0);
+    const Value joint =
+        Call("physics_joint_distance_create", {sleeper->id, resting->id, 50, 0, 100, 0, false});
+    Call("instance_deactivate_object", {sleeper->id});
+    for (int room : {1, 2, 0}) {
+        Call("room_goto", {room});
+        game->Frames(2);
+        EXPECT_EQ(carried->physicsObject != nullptr, room != 2);
+        Check({{"physics_joint_get_value", {joint, 0}, "error: A joint does not exist"}});
+    }
+    EXPECT_EQ(Get(sleeper, "phy_dynamic") + Get(resting, "phy_dynamic"), 2);
+    Call("game_restart");
+    game->Frames(2);
+    EXPECT_EQ(Get(Make(BOX, 0, 0), "phy_dynamic"), 1);
+}
+
+// The library ends the program on much that it does not like.
+TEST_F(Bodies, NoValueEndsTheProgram) {
+    Start();
+    const double odd[] = {0,   0,   1,    1,     2,   3,    5,    -1,   0.5, 8,       20,
+                          -30, 100, 1e-3, 1e-20, 1e5, -1e6, 9e11, 1e30, NAN, INFINITY};
+    const char* variables[] = {"phy_rotation",   "phy_angular_velocity", "phy_linear_damping",
+                               "phy_bullet",     "phy_fixed_rotation",   "phy_active",
+                               "phy_position_x", "phy_speed_y"};
+    std::vector<const BuiltinFunction*> functions;
+    for (const BuiltinFunction& function : BuiltinFunctions)
+        if (function.name.starts_with("physics_") && !function.name.starts_with("physics_world_update") &&
+            function.name != "physics_pause_enable" && function.name != "physics_particle_group_end")
+            functions.push_back(&function);
+    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed() * GTEST_FLAG_GET(shuffle));
+    const auto any = [&](const auto& choices) { return choices[random() % std::size(choices)]; };
+    for (int round = 0; round < 40; ++round) {
+        Call("room_goto", {round % 2});
+        game->Frames(1);
+        std::vector<CInstance*> crowd;
+        for (Kind kind : {BOX, BOX, BALL, BALL, GROUND, BARE, BARE})
+            crowd.push_back(Make(kind, float(random() % 40), float(random() % 40)));
+        const std::vector<double> fixtures = {Call("physics_fixture_create").real, BoxFixture(5, 5, 1).real};
+        std::vector<double> joints = {0};
+        for (int call = 0; call < 600; ++call) {
+            const BuiltinFunction& function = *any(functions);
+            std::vector<Value> arguments;
+            for (int i = 0; i < 13; ++i)
+                arguments.push_back(random() % 4 ? odd[random() % 13] : any(odd));
+            const bool joins =
+                function.name.starts_with("physics_joint") && function.name.ends_with("create");
+            if (function.name.starts_with("physics_fixture")) arguments[0] = any(fixtures);
+            if (function.name.starts_with("physics_fixture_bind") || joins) arguments[1] = any(crowd)->id;
+            if (function.name.starts_with("physics_joint"))
+                arguments[0] = joins ? any(crowd)->id : any(joints);
+            if (function.name.ends_with("_value")) arguments[1] = int(random() % 25);
+            if (function.name.ends_with("gear_create"))
+                arguments[2] = any(joints), arguments[3] = any(joints);
+            const std::string answer = CallAs(any(crowd), function.name.c_str(), arguments);
+            if (joins && std::isdigit(answer[0])) joints.push_back(std::stod(answer));
+            if (call % 5 == 0) Set(any(crowd), any(variables), any(odd));
+            if (call % 10 == 0) game->Frames(1);
+        }
+    }
+}
+
+TEST_F(Joints, ABridgeHolds) {
+    CInstance* bank = Make(GROUND, 0, 1000);
+    std::vector<CInstance*> planks;
+    for (int i = 0; i < 10; ++i) {
+        planks.push_back(Make(GHOST, 110 + 20.0f * i, 100));
+        Hinge(i ? planks[i - 1] : bank, planks[i], 100 + 20 * i, 100);
+    }
+    const Value last = Hinge(planks.back(), bank, 300, 100);
+    game->Frames(240);
+    EXPECT_THAT(planks[5]->y, testing::AllOf(testing::Gt(100), testing::Lt(115)));
+    Call("physics_joint_delete", {last});
+    game->Frames(120);
+    EXPECT_GT(planks.back()->y, 200);
+}
+
+TEST_F(Joints, AMotorTurnsAWheelAndAGearTheNextOne) {
+    CInstance *frame = Make(GROUND, 0, 1000), *first = Make(GHOST, 0, 0), *second = Make(GHOST, 50, 0);
+    const Value motor = Hinge(frame, first, 0, 0, 2), idle = Hinge(frame, second, 50, 0);
+    const Value gear = Call("physics_joint_gear_create", {first->id, second->id, motor, idle, 2});
+    game->Frames(60);
+    EXPECT_NEAR(Read(motor, 8), 2, 0.05);
+    EXPECT_NEAR(Read(idle, 8), -1, 0.05);
+    EXPECT_NEAR(first->image_angle, -114.6, 3);
+    Call("instance_destroy", {frame->id});
+    game->Frames(2);
+    Check({{"physics_joint_enable_motor", {gear, true}, "error: A joint does not exist"}});
+}
+
+TEST_F(Joints, RopesHangLooseAndSpringsSwing) {
+    CInstance *ceiling = Make(GROUND, 0, -50), *onRope = Make(GHOST, 0, 20), *onSpring = Make(GHOST, 100, 50);
+    const Value rope = Call("physics_joint_rope_create", {ceiling->id, onRope->id, 0, 0, 0, 20, 60, false});
+    const Value spring =
+        Call("physics_joint_distance_create", {ceiling->id, onSpring->id, 100, 0, 100, 50, false});
+    game->Frames(120);
+    EXPECT_NEAR(onRope->y, 60, 0.2);
+    EXPECT_NEAR(onSpring->y, 50, 0.2);
+    EXPECT_THAT((std::array{Read(rope, 22), Read(rope, 15), Read(spring, 15)}),
+                testing::Pointwise(DoubleNear(1e-3), {60, 0, 50}));
+    Call("physics_joint_set_value", {spring, 18, 0.5});
+    Call("physics_joint_set_value", {spring, 17, 1});
+    Call("physics_joint_set_value", {spring, 15, 7}); // metres
+    Set(onSpring, "phy_speed_y", 0.1);
+    game->Frames(240);
+    EXPECT_NEAR(onSpring->y, 70 + 100 / (3.14159 * 3.14159), 0.5)
+        << "gravity over the square of the frequency";
+}
+
+TEST_F(Joints, AreCheckedAndReadBack) {
+    const int first = Make(GHOST, 0, 0)->id, second = Make(GHOST, 50, 0)->id, bare = Make(BARE, 0, 0)->id;
+    Check({
+        {"physics_joint_weld_create", {first, 99, 0, 0, 0, 0, 0, 0}, "error: Unable to find instance: 99"},
+        {"physics_joint_rope_create",
+         {first, bare, 0, 0, 0, 0, 0, 0},
+         "error: physics_rope_distance_create: An instance does not have an associated physics "
+         "representation"},
+        {"physics_joint_weld_create", {first, first, 0, 0, 0, 0, 0, 0}, "-1"},
+        {"physics_joint_pulley_create", {first, second, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, "-1"},
+        {"physics_joint_weld_create", {first, second, 0, 0, 90, 4, 0.5, 0}, "1"},
+        {"physics_joint_revolute_create", {first, second, 10, 0, -45, 45, true, 3, 0, false, false}, "2"},
+        {"physics_joint_prismatic_create", {first, second, 0, 0, 1, 0, -5, 5, true, 7, 2, false, false}, "3"},
+        {"physics_joint_pulley_create", {first, second, 0, -30, 50, -40, 0, 0, 0, 1, 1, 0}, "4"},
+        {"physics_joint_wheel_create", {first, second, 0, 0, 0, 1, true, 9, 6, 2, 0.25, 0}, "5"},
+        {"physics_joint_friction_create", {first, second, 0, 0, 11, 12, 0}, "6"},
+        {"physics_joint_gear_create", {first, second, 2, 1, 1}, "-1"},
+        {"physics_joint_gear_create", {first, second, 2, 9, 1}, "error: A joint does not exist"},
+        {"physics_joint_set_value", {2, 19, 60}, "undefined"}, // above the upper one, for now
+        {"physics_joint_set_value", {2, 20, 90}, "undefined"},
+        {"physics_joint_set_value", {6, 24, -1}, "undefined"},
+    });
+    const struct {
+        int joint, code;
+        double value;
+    } readings[] = {{1, 8, -1.5708}, {1, 18, 4},  {1, 17, 0.5}, {2, 0, 10}, {2, 10, 3},
+                    {2, 19, 60},     {2, 20, 90}, {2, 21, 1},   {2, 18, 0}, {3, 14, 7},
+                    {3, 7, 2},       {4, 15, 30}, {4, 16, 50},  {4, 4, 0},  {5, 10, 9},
+                    {5, 17, 0.25},   {6, 24, 11}, {6, 23, 12},  {6, 99, 0}};
+    for (const auto& reading : readings)
+        EXPECT_NEAR(Read(reading.joint, reading.code), reading.value, 1e-3)
+            << reading.joint << " " << reading.code;
+}
