@@ -2,6 +2,7 @@
 // shown.
 #include <string>
 
+#include "audio/upcalls.h"
 #include "builtins/upcalls.h"
 #include "core/consoles.h"
 #include "debug/debugger.h"
@@ -40,3 +41,9 @@ void DebugOverlay_Hook() {}
 TextureD3D* DebugOverlay_FontTexture() { return nullptr; }
 void DebugOverlay_BeginSection(uint32_t, const char*) {}
 void DebugOverlay_EndSection() {}
+
+// The overlay has no font yet, and does not ask `audio` for its tables.
+float DebugText_LineHeight = 0;
+int32_t DebugText_Width(const char*, int32_t) { return 0; }
+int32_t DebugText_PrintfOutlined(int32_t, int32_t, uint32_t, uint32_t, const char*, ...) { return 0; }
+void DebugDraw_Rect(int32_t, int32_t, int32_t, int32_t, uint32_t) {}

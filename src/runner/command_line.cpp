@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "audio/audio_overlay.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
@@ -48,6 +49,7 @@ constexpr Option OPTIONS[] = {
     {"-headless", 0, [](auto&, auto&) { RunHeadless(); }},
     {"-inawindow", 0, [](auto&, auto&) { Runner_InAWindow = true; }},
     {"-noaudio", 0, [](auto&, auto&) { CommandLine.audioOff = true; }},
+    {"-audiodebug", 0, [](auto&, auto&) { Audio_ShowOverlay(); }},
     {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = true; }},
     {"-noerrors", 0, [](auto&, auto&) { CommandLine.errorsHidden = true; }},
     {"-steam", 0, [](auto&, auto&) { CommandLine.store = true; }},
@@ -69,7 +71,6 @@ constexpr Option OPTIONS[] = {
          PhysicsAssert_Install();
          NotYet(option, value);
      }},
-    {"-audiodebug", 0, NotYet},
     {"-profiledump", 2, NotYet},
     {"-minidump", 0, NotYet},
     {"-fullminidump", 0, NotYet},

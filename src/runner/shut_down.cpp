@@ -1,4 +1,5 @@
 // The end of a game, and the traces of it that must not reach the next one.
+#include "audio/audio.h"
 #include "collision/collision_tree.h"
 #include "core/time/game_speed.h"
 #include "data/buffers/buffer_table.h"
@@ -134,6 +135,7 @@ void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
         SaveFiles();
+        Audio_Shutdown(); // its threads read the data file and the buffers
         Http_StopAll();
         FreeAllSockets();
         for (void (*end)() : ENDS)

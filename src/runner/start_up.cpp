@@ -1,5 +1,6 @@
 #include "runner/start_up.h"
 
+#include "audio/audio.h"
 #include "core/consoles.h"
 #include "core/memory_manager.h"
 #include "core/time/timing.h"
@@ -19,6 +20,7 @@
 #include "runner/loading/game_data_file.h"
 #include "runner/loading/game_files.h"
 #include "runner/loading/game_header.h"
+#include "runner/loading/game_options.h"
 #include "runner/registration/function_registration.h"
 #include "runner/registration/variable_tables.h"
 #include "runner/window/main_window.h"
@@ -127,12 +129,14 @@ constexpr Preparation PREPARATIONS[] = {
 };
 
 bool PrepareGame() {
+    Audio_Init(CommandLine.audioOff, GameOptions_Audio);
     ResetRunState();
     for (const Preparation& preparation : PREPARATIONS) {
         if (!preparation.run) continue;
         StartupConsole.Output("%s", preparation.logLine);
         if (!preparation.run()) return Fail(preparation.failure);
     }
+    Audio_Prepare();
     StartupConsole.Output("InitGraphics() \n");
     RenderStates.PushState();
     StartupConsole.Output("Finished PrepareGame() \n");
@@ -161,6 +165,7 @@ constexpr StartStep START_STEPS[] = {
     {"", Run<Temp_ArrayInit>},
     {"PrepareGame()\n", PrepareGame},
     {"Run_Start\n", Run<Run_Start>},
+    {"", Run<Audio_PostSystemStatus>},
 };
 
 } // namespace

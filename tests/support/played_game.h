@@ -54,6 +54,7 @@ class StartedGame {
   public:
     explicit StartedGame(const packer::GameBuilder& game) : file(game.Pack()) {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
+        setenv("SDL_AUDIODRIVER", "dummy", 1); // no test makes a noise
         Host_Start(0, nullptr, "test");
         auto device = std::make_unique<GpuRecorder>();
         device->recording = false;

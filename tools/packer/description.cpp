@@ -42,6 +42,7 @@ class DescriptionReader {
     void BeginSprite(Sprite& sprite);
     void BeginBackground(Background& background, bool isTileset);
     void BeginFont(Font& font);
+    void BeginSound(Sound& sound);
     void BeginPath(Path& path);
     void BeginTimeline(Timeline& timeline);
     void BeginObject(Object& object);
@@ -327,6 +328,29 @@ void DescriptionReader::BeginFont(Font& font) {
     };
 }
 
+void DescriptionReader::BeginSound(Sound& sound) {
+    keys = {
+        {"file",
+         [&](Line& line) {
+             const std::string file = File(line);
+             std::ifstream stream(file, std::ios::binary);
+             if (!stream) line.Fail("Cannot read " + file);
+             sound.data.assign(std::istreambuf_iterator<char>(stream), {});
+             if (sound.kind == SoundKind::uncompressed && file.ends_with(".ogg"))
+                 sound.kind = SoundKind::compressed;
+         }},
+        {"kind",
+         [&](Line& line) {
+             sound.kind = line.OneOf<SoundKind>({{"uncompressed", SoundKind::uncompressed},
+                                                 {"compressed", SoundKind::compressed},
+                                                 {"decoded", SoundKind::decoded},
+                                                 {"streamed", SoundKind::streamed}});
+         }},
+        {"gain", Value(sound.gain)},
+        {"group", Reference(sound.group)},
+    };
+}
+
 void DescriptionReader::BeginPath(Path& path) {
     keys = {
         {"smooth", Value(path.smooth)},
@@ -535,6 +559,8 @@ void DescriptionReader::BeginSection(const std::string& header, int number) {
         {"background", [&] { BeginBackground(Add(game.backgrounds, name), false); }},
         {"tileset", [&] { BeginBackground(Add(game.backgrounds, name), true); }},
         {"font", [&] { BeginFont(Add(game.fonts, name)); }},
+        {"sound", [&] { BeginSound(Add(game.sounds, name)); }},
+        {"audio-group", [&] { Add(game.audioGroups, name), keys.clear(); }},
         {"path", [&] { BeginPath(Add(game.paths, name)); }},
         {"timeline", [&] { BeginTimeline(Add(game.timelines, name)); }},
         {"object", [&] { BeginObject(Add(game.objects, name)); }},

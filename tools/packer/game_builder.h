@@ -310,6 +310,31 @@ struct Options {
     std::vector<std::pair<std::string, std::string>> constants;
 };
 
+enum class SoundKind {
+    streamed = 100, // Ogg Vorbis, in a file of its own beside the data file
+    uncompressed,   // WAV
+    compressed,     // Ogg Vorbis, decoded while it plays
+    decoded,        // Ogg Vorbis, decoded when it is loaded
+};
+
+struct Sound {
+    Name name;
+    std::vector<uint8_t> data; // the whole WAV or Ogg file
+    SoundKind kind = SoundKind::uncompressed;
+    float gain = 1;
+    Name group;           // the first one when empty
+    std::string fileName; // made from the name when empty
+};
+
+struct AudioGroup {
+    Name name;
+};
+
+struct SideFile {
+    std::string name;
+    std::vector<uint8_t> bytes;
+};
+
 struct Language {
     std::string name, region;
     std::vector<std::string> texts; // one for each id of the game's languageTexts
@@ -344,6 +369,8 @@ struct GameBuilder {
     std::vector<Object> objects;
     std::vector<Room> rooms; // played in this order
     std::vector<EmbeddedImage> embeddedImages;
+    std::vector<Sound> sounds;
+    std::vector<AudioGroup> audioGroups; // the first is always loaded
 
     std::vector<Script> scripts;
     std::vector<Script> globalCode;  // runs once before the first room
@@ -358,6 +385,7 @@ struct GameBuilder {
 
     // Throws a PackError that names what is wrong, and where.
     std::vector<uint8_t> Pack() const;
+    std::vector<SideFile> PackSideFiles() const; // to lie beside the data file: audio groups, streamed sounds
 };
 
 } // namespace packer

@@ -45,6 +45,9 @@ class GamePacker {
     void WriteScripts();
     void WriteCodeList(std::string_view chunk, const char* prefix, const std::vector<Script>& scripts);
 
+    // pack_sounds.cpp
+    void WriteSounds();
+
     // pack_rooms.cpp
     void WriteRooms();
     void WriteRoom(const Room& room);

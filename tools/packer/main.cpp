@@ -27,7 +27,11 @@ int main(int argumentCount, char** arguments) {
         return 2;
     }
     try {
-        WriteFile(arguments[2], packer::ReadDescription(arguments[1]).Pack());
+        const packer::GameBuilder game = packer::ReadDescription(arguments[1]);
+        const std::filesystem::path dataFile = arguments[2];
+        for (const packer::SideFile& file : game.PackSideFiles())
+            WriteFile(dataFile.parent_path() / file.name, file.bytes);
+        WriteFile(dataFile, game.Pack());
         return 0;
     } catch (const std::exception& fault) {
         std::fprintf(stderr, "%s\n", fault.what());

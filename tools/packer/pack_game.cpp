@@ -51,6 +51,7 @@ std::vector<uint8_t> GamePacker::Pack() {
     WriteHeader();
     WriteOptions();
     WriteLanguages();
+    WriteSounds();
     WriteSprites();
     WriteBackgrounds();
     WritePaths();

@@ -9,8 +9,8 @@ namespace packer {
 
 namespace {
 
-constexpr const char* KIND_NAMES[] = {"sprite",   "background", "font", "path",
-                                      "timeline", "object",     "room", "script"};
+constexpr const char* KIND_NAMES[] = {"sprite", "background", "font",   "path",  "timeline",
+                                      "object", "room",       "script", "sound", "audio group"};
 constexpr int SCRIPT_IDS = 100000;
 
 std::optional<int> AsNumber(const std::string& text) {
@@ -37,6 +37,8 @@ ResourceNumbers::ResourceNumbers(const GameBuilder& game) {
     Add(ResourceKind::object, game.objects);
     Add(ResourceKind::room, game.rooms);
     Add(ResourceKind::script, game.scripts);
+    Add(ResourceKind::sound, game.sounds);
+    Add(ResourceKind::audioGroup, game.audioGroups);
 }
 
 int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {

@@ -9,7 +9,7 @@
 
 namespace packer {
 
-enum class ResourceKind { sprite, background, font, path, timeline, object, room, script };
+enum class ResourceKind { sprite, background, font, path, timeline, object, room, script, sound, audioGroup };
 
 class ResourceNumbers {
   public:
@@ -23,7 +23,7 @@ class ResourceNumbers {
   private:
     template<class Resource> void Add(ResourceKind kind, const std::vector<Resource>& resources);
 
-    std::map<std::string, int> numbers[8];
+    std::map<std::string, int> numbers[10];
 };
 
 } // namespace packer

@@ -87,6 +87,7 @@ int IBuffer::Resize(int64_t newSize) {
     if (kept > 0) memcpy(newData, data, kept);
     memset(newData + kept, 0, newSize - kept);
     if (ownsMemory) MemoryManager_Free(oldBlock);
+    lentBlock.reset();
     ownsMemory = true;
     data = newData;
     size = static_cast<int32_t>(newSize);

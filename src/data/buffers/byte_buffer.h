@@ -130,6 +130,10 @@ class IBuffer : public EngineObject {
 
     uint8_t* rawBlock = nullptr;
     bool ownsMemory = true;
+
+    friend class BufferLoan;
+    std::shared_ptr<void> lentBlock;   // owns the memory once it has been lent
+    std::shared_ptr<IBuffer> asLender; // owns nothing: it tells loans whether the buffer still exists
 };
 
 // Serves every kind but buffer_fast. Typed values are aligned: the position moves to the next multiple of the

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "audio/audio.h"
+#include "audio/voices.h"
 #include "collision/collision_tree.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
@@ -141,6 +143,7 @@ int Run_Frame() {
     FrameTiming_CountFrame();
     ScopedLock lock(g_pBufferMutex);
     try {
+        Audio_Tick();
         if (!DebuggerPause) PlayFrame();
         if (GameRunning) Debug_Tick();
     } catch (const WZZVLException& exception) {
@@ -196,6 +199,7 @@ void Run_EndGame() {
         LiveRoomSlots.clear();
         FreeCarriedInstances();
         Window_SetCursor(0);
+        Audio_StopAll(true);
         Text_ResetState();
         RenderStates.SetDefaults();
         CollisionTree_Reset();

@@ -1,5 +1,6 @@
 #include "runner/frame/update_stages.h"
 
+#include "audio/audio.h"
 #include "collision/collision_events.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
@@ -146,6 +147,7 @@ void ApplyDepthChanges(CRoom& room) {
 
 void UpdateActiveLists() {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_UPDATE_ACTIVE_LISTS);
+    Audio_PollStreams();
     CRoom* room = Room_Current();
     if (!room) return;
     if (!ActivationChangeList.IsEmpty()) {

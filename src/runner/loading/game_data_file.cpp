@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "audio/audio_groups.h"
+#include "audio/sounds.h"
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
@@ -55,6 +57,15 @@ bool Header_Load(ByteReader, const ByteReader&) {
     return true;
 }
 
+bool AudioGroups_LoadIfWanted(ByteReader chunk, const ByteReader& file) {
+    return !GameOptions_Audio || AudioGroup_Load(chunk, file);
+}
+
+bool SoundData_Load(ByteReader chunk, const ByteReader& file) {
+    Audio_WAVs(chunk, file, 0);
+    return true;
+}
+
 bool Skip(ByteReader, const ByteReader&) { return true; }
 
 bool NineSlice_Load(ByteReader, const ByteReader&) {
@@ -92,9 +103,9 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"OPTN", nullptr, Option_Load, ""},
     {"LANG", nullptr, Language_Load, ""},
     {"EXTN", nullptr, nullptr, "extensions"},
-    {"SOND", nullptr, nullptr, "sounds"},
-    {"AGRP", nullptr, nullptr, "audio groups"},
-    {"AUDO", nullptr, nullptr, "sound data"},
+    {"SOND", nullptr, Audio_Load, ""},
+    {"AGRP", nullptr, AudioGroups_LoadIfWanted, ""},
+    {"AUDO", nullptr, SoundData_Load, ""},
     {"SPRT", nullptr, Sprite_Load, ""},
     {"BGND", nullptr, Background_Load, ""},
     {"FONT", nullptr, Font_Load, ""},
@@ -187,8 +198,9 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset, Script_Init, TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
-    Font_Init,     Path_Init,   Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+    Options_Reset,   Script_Init,  TexturePages_Init, TextureGroup_Init, Sprite_Init,
+    Background_Init, Font_Init,    Path_Init,         Object_Init,       TimeLine_Init,
+    Room_Init,       Cameras_Init, Audio_FreeSounds,
 };
 
 void CreateGlobalObject() {

@@ -3,6 +3,7 @@
 // table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
 #include "runner/registration/function_tables.h"
 
+#include "audio/builtin_tables.h"
 #include "builtins/builtin_tables.h"
 #include "collision/builtin_tables.h"
 #include "data/builtin_tables.h"
@@ -70,6 +71,8 @@ std::vector<BuiltinTable> Function_Tables() {
         BufferAsync_Builtins(),
         Http_Builtins(),
         Network_Builtins(),
+        // audio
+        Audio_Builtins(),
         // sprite
         SpriteDrawing_Builtins(),
         Background_Builtins(),

@@ -1,4 +1,5 @@
 // What debug_event("ResourceCounts") reports.
+#include "audio/emitters.h"
 #include "builtins/upcalls.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_lookup.h"
@@ -14,9 +15,6 @@
 #include "text/fonts.h"
 
 namespace {
-
-// Kinds that games cannot make yet.
-int None(int& tableSize) { return tableSize = 0; }
 
 struct Kind {
     const char* label;
@@ -41,10 +39,10 @@ constexpr Kind KINDS[] = {
     {"Fonts", nullptr, [](int&) { return Font_Count(); }},
     {"Rooms", nullptr, [](int&) { return Room_CountValid(); }},
     {"Timelines", nullptr, [](int&) { return TimeLine_CountUsed(); }},
-    {"Audio Emitters", nullptr, None},
     {"Particle Systems", nullptr, [](int&) { return ParticleSystem_CountLive(); }},
     {"Particle Types", nullptr, [](int&) { return ParticleType_CountLive(); }},
     {"Particle Emitters", nullptr, [](int&) { return ParticleEmitter_LiveCount(); }},
+    {"Audio Emitters", nullptr, [](int&) { return Audio_EmitterCount(); }},
     {"Time Sources", nullptr, [](int&) { return TimeSource_Count(); }},
 };
 

@@ -1,0 +1,105 @@
+#include "audio/audio.h"
+
+#include "audio/audio_groups.h"
+#include "audio/buffer_sounds.h"
+#include "audio/emitters.h"
+#include "audio/listener.h"
+#include "audio/mixer/al_context.h"
+#include "audio/mixer/devices.h"
+#include "audio/recording.h"
+#include "audio/streams/ogg_audio.h"
+#include "audio/upcalls.h"
+#include "audio/voice_controls.h"
+#include "audio/voices.h"
+#include "core/consoles.h"
+#include "core/profiler_marks.h"
+#include "core/time/timing.h"
+#include "data/structures/ds_maps.h"
+
+using namespace WZOpenAL;
+
+bool AudioSwitchedOff = false;
+bool AudioEnabled = false;
+
+void Audio_Init(bool switchedOff, bool wantedByGame) {
+    constexpr int CHANNELS_AT_START = 128;
+    AudioSwitchedOff = switchedOff;
+    AudioEnabled = wantedByGame && !switchedOff;
+    if (!switchedOff) SoundHardware::Init();
+    if (!AudioEnabled) return;
+    if (!Sounds.assets.empty()) SoundHardware::StartOutput();
+    Audio_CreateSources(CHANNELS_AT_START);
+    alDistanceModel(AL_INVERSE_DISTANCE);
+    AudioListener_Commit();
+    Audio_CheckError("Audio_Init");
+}
+
+void Audio_Prepare() {
+    if (!AudioEnabled) return;
+    AudioGroups_AssignSounds();
+    for (const auto& sound : Sounds.assets)
+        if (sound && sound->group == 0) sound->Prepare();
+    CurrentAudioTime = Timing_Time(); // for fades that begin before the first frame
+}
+
+void Audio_PostSystemStatus() {
+    Run_PostAudioEvent(
+        AudioEvent::systemStatus,
+        DsMap_CreateWithValues({{"event_type", "audio_system_status"}, {"status", "available"}}));
+}
+
+namespace {
+
+void ReadClock() {
+    CurrentAudioTime = Timing_Time();
+    const LockedContext context;
+    if (context->lastMixTime == 0) context->lastMixTime = CurrentAudioTime;
+}
+
+} // namespace
+
+void Audio_Tick() {
+    if (!AudioEnabled) return;
+    const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SOUND_TICK);
+    SoundHardware::ReplaceFailedOutput();
+    ReadClock();
+    AudioGroups_Tick();
+    AudioListener_Commit();
+    Audio_CheckError("Audio_Tick Start");
+    OggAudio.Update();
+    Audio_AdvanceSoundFades();
+    Audio_UpdateVoices();
+    Audio_UpdateEmitters();
+    Audio_UpdateRecorders();
+    Audio_UpdatePlayQueues();
+    Audio_CheckError("Audio_Tick End");
+}
+
+void Audio_PollStreams() {
+    if (OggAudio.pollsOnMainThread) OggAudio.Update();
+}
+
+void Audio_Shutdown() {
+    SoundHardware::StopOutput();
+    Audio_FreeRecorders();
+    OggAudio.Shutdown();
+    OggAudio = {};
+    Audio_FreeEmitters();
+    Audio_FreeVoices();
+    Audio_FreeSounds();
+    AudioListener_Init();
+    WZOpenAL_Close();
+    AudioSwitchedOff = AudioEnabled = false;
+}
+
+int32_t Audio_CheckError(const char* label) {
+    const int32_t error = alGetError();
+    if (error) OutputConsole.Output("OpenAL error: %d (%s)\n", error, label);
+    return error;
+}
+
+int32_t Audio_LogError(const char* format) {
+    const int32_t error = alGetError();
+    if (error) OutputConsole.Output(format, error);
+    return error;
+}

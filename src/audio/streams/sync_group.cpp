@@ -1,0 +1,227 @@
+#include "audio/streams/sync_group.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "audio/mixer/al_context.h"
+#include "audio/sounds.h"
+#include "core/consoles.h"
+
+using namespace WZOpenAL;
+
+namespace {
+constexpr int32_t LISTENER_MASK = 1;
+}
+
+struct OggSyncGroup::Channel {
+    OggDecoder decoder; // closed when the sound is over
+    float appliedGain = 1;
+    int64_t position = 0, length = 0;
+};
+
+OggSyncGroup::OggSyncGroup(int index, bool loop, int capacity)
+    : OggWorker(index), loop(loop), capacity(capacity) {
+    alGenBuffers(2, buffers);
+    alGenSources(1, &source); // which may have been a voice's
+    alSourcei(source, AL_DISTANCE_MODEL, AL_NONE);
+    alSourcei(source, AL_SOURCE_NO_PANNING, 1);
+    alSourcei(source, AL_LOOPING, 0);
+    alSourcef(source, AL_PITCH, 1);
+    alSourcef(source, AL_GAIN, 0);
+    if (const int error = StartThread("Ogg Sync Thread", THREAD_BELOW_NORMAL)) {
+        OutputConsole.Output("Error %d creating ogg thread\n", error);
+        this->capacity = 0; // so it never has anything to play
+    }
+}
+
+OggSyncGroup::~OggSyncGroup() {
+    StopThread();
+    PrintErrors();
+    StopAndEmpty(source);
+    alDeleteSources(1, &source);
+    alDeleteBuffers(2, buffers);
+}
+
+// --- the main thread's side ---
+
+int OggSyncGroup::Add(Member member) {
+    const ScopedLock held(lock);
+    if (members.size() >= capacity) {
+        OutputConsole.Output("Too many sounds added to sync group, not adding this one.\n");
+        return -1;
+    }
+    members.push_back(std::move(member));
+    return static_cast<int>(members.size()) - 1;
+}
+
+void OggSyncGroup::TakeGains() {
+    const ScopedLock held(lock);
+    for (Member& member : members)
+        if (const CSound* sound = Audio_GetSound(member.soundId)) member.gain = sound->gain.value;
+}
+
+void OggSyncGroup::Play() {
+    const ScopedLock held(lock);
+    if (members.empty()) return;
+    TakeGains();
+    if (status.playing && !paused)
+        return Report("OggSyncThread already playing, ignoring new play request\n");
+    requests.play = status.playing = true;
+    paused = false;
+}
+
+void OggSyncGroup::Stop() {
+    const ScopedLock held(lock);
+    requests = {.stop = true};
+    status.playing = false;
+}
+
+void OggSyncGroup::SetPaused(bool value) {
+    const ScopedLock held(lock);
+    paused = value;
+}
+
+OggSyncGroup::Status OggSyncGroup::GetStatus() {
+    const ScopedLock held(lock);
+    return status;
+}
+
+std::vector<OggSyncGroup::Member> OggSyncGroup::Members() {
+    const ScopedLock held(lock);
+    return members;
+}
+
+int32_t OggSyncGroup::FirstSoundId() {
+    const ScopedLock held(lock);
+    return members.empty() ? -1 : members[0].soundId;
+}
+
+bool OggSyncGroup::HasSound(int32_t soundId) {
+    const ScopedLock held(lock);
+    return std::ranges::count(members, soundId, &Member::soundId) > 0;
+}
+
+// --- the group's thread ---
+
+void OggSyncGroup::Step() {
+    ScopedLock held(lock);
+    const Requests wanted = std::exchange(requests, {});
+    held.Unlock();
+    if (wanted.stop || wanted.play) End();
+    if (wanted.play) Begin();
+    if (running) Refill();
+    FollowPause();
+}
+
+void OggSyncGroup::End() {
+    StopAndEmpty(source);
+    channels.clear();
+    running = false;
+}
+
+bool OggSyncGroup::OpenChannels() {
+    for (const Member& member : Members()) {
+        Channel& channel = *channels.emplace_back(std::make_unique<Channel>());
+        if (channel.decoder.Open(member.sound) != 0) return false;
+        channel.appliedGain = member.gain;
+        channel.length = channel.decoder.Length();
+        const ScopedLock held(lock);
+        members[channels.size() - 1].length = channel.length;
+    }
+    return true;
+}
+
+void OggSyncGroup::Begin() {
+    if (!OpenChannels()) {
+        End();
+        const ScopedLock held(lock);
+        Report("failed to open stream file!");
+        status = {.failed = true};
+        return;
+    }
+    format = channels[0]->decoder.Format();
+    rate = channels[0]->decoder.Rate();
+    alSourcei(source, AL_BUFFER, 0);
+    alSourcef(source, AL_GAIN, 1);
+    if (!FillAll(buffers[0])) return;
+    FillAll(buffers[1]);
+    const ScopedLock held(lock);
+    const LockedContext noMixing;
+    alSourcePlayWithMask(source, LISTENER_MASK);
+    FollowPause();
+}
+
+void OggSyncGroup::Refill() {
+    for (int count = alGetSourcei(source, AL_BUFFERS_PROCESSED); count > 0 && running; --count) {
+        ALname buffer = 0;
+        alSourceUnqueueBuffers(source, 1, &buffer);
+        FillAll(buffer);
+    }
+    if (alGetSourcei(source, AL_SOURCE_STATE) != AL_STOPPED || !alGetSourcei(source, AL_BUFFER)) return;
+    alSourcePlayWithMask(source, LISTENER_MASK);
+    const ScopedLock held(lock);
+    ++status.underruns;
+}
+
+void OggSyncGroup::FollowPause() {
+    const ScopedLock held(lock);
+    const LockedContext noMixing;
+    const int32_t state = alGetSourcei(source, AL_SOURCE_STATE);
+    if (paused && state == AL_PLAYING) alSourcePause(source);
+    if (!paused && state == AL_PAUSED) alSourcePlayWithMask(source, LISTENER_MASK);
+}
+
+// Sums and queues the next chunk. False when every sound is over; what is queued then still plays to its end.
+bool OggSyncGroup::FillAll(ALname buffer) {
+    const std::span<int16_t> sum = halves[buffer == buffers[1]];
+    std::ranges::fill(sum, 0);
+    running = false;
+    int64_t farthest = 0, longest = 0;
+    for (size_t number = 0; number < channels.size(); ++number) {
+        Channel& channel = *channels[number];
+        ScopedLock held(lock);
+        const float gain = members[number].gain;
+        held.Unlock();
+        if (channel.decoder.IsOpen()) FillSyncChunk(channel, gain, sum);
+        running = running || channel.decoder.IsOpen();
+        farthest = std::max(farthest, channel.position);
+        longest = std::max(longest, channel.length);
+    }
+    const ScopedLock held(lock);
+    status.samplesPlayed = std::min(farthest, longest);
+    if (running) {
+        alBufferData(buffer, format, sum.data(), OGG_CHUNK_BYTES, rate);
+        alSourceQueueBuffers(source, 1, &buffer);
+    } else if (!requests.play) {
+        status.playing = false;
+    }
+    return running;
+}
+
+namespace {
+
+void OggSyncGroup_MixInto(std::span<int16_t> sum, std::span<const int16_t> samples, float from, float to) {
+    constexpr float LOUDEST = 32767;
+    const float slope = (to - from) / static_cast<float>(samples.size());
+    for (size_t at = 0; at < samples.size(); ++at) {
+        const float mixed = sum[at] + samples[at] * (from + slope * static_cast<float>(at));
+        sum[at] = static_cast<int16_t>(mixed > -LOUDEST ? std::min(mixed, LOUDEST) : -LOUDEST);
+    }
+}
+
+} // namespace
+
+void OggSyncGroup::FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum) {
+    OggDecoder& decoder = channel.decoder;
+    if (decoder.Position() != channel.position && channel.position < channel.length)
+        if (const int error = decoder.Seek(channel.position))
+            Report("ov_pcm_seek error " + std::to_string(error) + "\n");
+    std::string fault;
+    const size_t count = decoder.Read(decoded, loop, fault);
+    Report(fault);
+    if (count == 0 || !fault.empty()) return decoder.Close();
+    OggSyncGroup_MixInto(sum, std::span(decoded).first(count), std::exchange(channel.appliedGain, gain),
+                         gain);
+    channel.position += static_cast<int64_t>(count) / decoder.Channels();
+    if (loop && channel.length > 0) channel.position %= channel.length;
+}

@@ -1,0 +1,98 @@
+#include "host/media/sound_devices.h"
+
+#include <SDL.h>
+
+namespace {
+
+constexpr int BLOCKS_PER_SECOND = 100;
+
+// Not with the rest of the host: finding the sound server takes its time, and many games never need it.
+bool Start() { return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }
+
+class SystemDevice final : public HostSoundDevice {
+  public:
+    using Block = std::function<void(Uint8* bytes, int size, int channels)>;
+
+    explicit SystemDevice(Block block) : block(std::move(block)) {}
+    ~SystemDevice() override {
+        if (id) SDL_CloseAudioDevice(id);
+    }
+
+    bool Open(const char* name, bool input, HostSoundFormat wish, int allowedChanges) {
+        SDL_AudioSpec wanted{};
+        wanted.freq = wish.rate;
+        wanted.format = input ? AUDIO_S16SYS : AUDIO_F32SYS;
+        wanted.channels = static_cast<Uint8>(wish.channels);
+        wanted.samples = static_cast<Uint16>(wish.rate / BLOCKS_PER_SECOND);
+        wanted.userdata = this;
+        wanted.callback = [](void* data, Uint8* bytes, int size) {
+            auto* device = static_cast<SystemDevice*>(data);
+            device->block(bytes, size, device->obtained.channels);
+        };
+        id = SDL_OpenAudioDevice(name, input, &wanted, &obtained, allowedChanges);
+        return id != 0;
+    }
+
+    HostSoundFormat Format() const override { return {obtained.freq, obtained.channels}; }
+    void SetPaused(bool paused) override { SDL_PauseAudioDevice(id, paused); }
+    bool HasFailed() const override { return SDL_GetAudioDeviceStatus(id) == SDL_AUDIO_STOPPED; }
+
+  private:
+    const Block block;
+    SDL_AudioDeviceID id = 0;
+    SDL_AudioSpec obtained{};
+};
+
+bool IsKnownLayout(int channels) { return channels >= 1 && channels <= 8 && channels != 3 && channels != 5; }
+
+// Sound servers take any format and convert it, so they have to be asked for their own.
+HostSoundFormat OwnFormat() {
+    SDL_AudioSpec own{};
+    if (SDL_GetDefaultAudioInfo(nullptr, &own, false) != 0 || own.freq <= 0) return {};
+    return {own.freq, IsKnownLayout(own.channels) ? own.channels : 2};
+}
+
+std::unique_ptr<HostSoundDevice> OpenSpeakers(HostSoundFormat format, int allowedChanges,
+                                              const HostSoundSystem::Fill& fill) {
+    auto device = std::make_unique<SystemDevice>([fill](Uint8* bytes, int size, int channels) {
+        fill(reinterpret_cast<float*>(bytes), size / static_cast<int>(sizeof(float)) / channels);
+    });
+    if (!device->Open(nullptr, false, format, allowedChanges)) return nullptr;
+    return device;
+}
+
+class SystemSound final : public HostSoundSystem {
+  public:
+    std::unique_ptr<HostSoundDevice> OpenOutput(std::optional<HostSoundFormat> format, Fill fill) override {
+        constexpr int ANY_PACE = SDL_AUDIO_ALLOW_FREQUENCY_CHANGE | SDL_AUDIO_ALLOW_SAMPLES_CHANGE;
+        if (!Start()) return nullptr;
+        if (format) return OpenSpeakers(*format, SDL_AUDIO_ALLOW_SAMPLES_CHANGE, fill);
+        auto device = OpenSpeakers(OwnFormat(), ANY_PACE | SDL_AUDIO_ALLOW_CHANNELS_CHANGE, fill);
+        if (!device || IsKnownLayout(device->Format().channels)) return device;
+        device.reset();
+        return OpenSpeakers({}, ANY_PACE, fill);
+    }
+
+    std::vector<std::string> InputNames() override {
+        std::vector<std::string> names;
+        const int count = Start() ? SDL_GetNumAudioDevices(true) : 0;
+        for (int index = 0; index < count; ++index)
+            if (const char* name = SDL_GetAudioDeviceName(index, true)) names.push_back(name);
+        return names;
+    }
+
+    std::unique_ptr<HostSoundDevice> OpenInput(const std::string& name, int rate, Take take) override {
+        auto device = std::make_unique<SystemDevice>([take](Uint8* bytes, int size, int) {
+            take({reinterpret_cast<const int16_t*>(bytes), size / sizeof(int16_t)});
+        });
+        if (!Start() || !device->Open(name.c_str(), true, {rate, 1}, 0)) return nullptr;
+        return device;
+    }
+} System;
+
+HostSoundSystem* Replacement = nullptr;
+
+} // namespace
+
+HostSoundSystem& Host_Sound() { return Replacement ? *Replacement : System; }
+void Host_ReplaceSound(HostSoundSystem* system) { Replacement = system; }
