@@ -1,0 +1,260 @@
+// Ogg Vorbis that is decoded while it plays must sound exactly as it does when it is decoded at once.
+#include <random>
+
+#include "audio/audio_overlay.h"
+#include "audio/mixer/al_context.h"
+#include "audio/sound_game.h"
+#include "audio/voices.h"
+
+using namespace WZOpenAL;
+using testing::HasSubstr;
+
+namespace {
+
+using Streams = SoundGame;
+
+TEST_F(Streams, SoundAsTheirDecodedTwins) {
+    Start();
+    const Samples decoded = Reference(STEREO_DECODED, 8000);
+    for (int frame = 0; frame < 8000; ++frame)
+        ASSERT_NEAR(decoded[2 * frame], 0.5 * CENTRED * std::sin(2 * std::numbers::pi * 300 * frame / RATE),
+                    0.1);
+
+    const Value fromFile = Call("audio_create_stream", {"low_streamed.ogg"});
+    ASSERT_EQ(fromFile.real, 300000);
+    const std::pair<int, int> twins[] = {
+        {LOW, LOW_DECODED}, {LOW_STREAMED, LOW_DECODED}, {300000, LOW_DECODED}, {STEREO, STEREO_DECODED}};
+    for (const auto& [streamed, twin] : twins) {
+        for (const bool loop : {false, true}) {
+            SCOPED_TRACE(testing::Message() << streamed << " loop " << loop);
+            const Samples expected = Reference(twin, 50'000, loop);
+            const Value voice = Play(streamed, loop);
+            ExpectSame(Hear(50'000), expected);
+            EXPECT_EQ(Is("audio_is_playing", voice), loop);
+            Call("audio_stop_all");
+            Hear(4 * BLOCK);
+        }
+    }
+}
+
+TEST_F(Streams, PauseAndSeekAlsoBeforeTheyHaveBegun) {
+    Start();
+    const Samples whole = Reference(LOW_DECODED, 24000);
+    const auto from = [&](int frame) { return Samples(&whole[2 * frame], &whole[2 * (frame + 9600)]); };
+    const Value voice = Play(LOW, true);
+    const auto position = [&] { return Call("audio_sound_get_track_position", {voice}).real; };
+    Call("audio_pause_sound", {voice});
+    Call("audio_sound_set_track_position", {voice, 1.03125});
+    EXPECT_TRUE(Is("audio_is_paused", voice));
+    EXPECT_EQ(position(), 1.03125);
+    ExpectSame(Hear(2 * BLOCK), Samples(4 * BLOCK));
+
+    Call("audio_resume_all");
+    ExpectSame(Hear(9600), from(8250));
+    EXPECT_NEAR(position(), 2.23125, 1e-5);
+    Hear(8000);
+    EXPECT_NEAR(position(), 0.23125, 1e-5);
+    Call("audio_sound_set_track_position", {voice, 3.5}); // a loop goes round
+    ExpectSame(Hear(9600), from(4000));
+
+    const Value once = Play(HIGH);
+    Call("audio_sound_set_track_position", {once, 100});
+    Frames(1);
+    EXPECT_FALSE(Is("audio_is_playing", once));
+}
+
+TEST_F(Streams, GoOnWhereTheyRanDry) {
+    Start();
+    const Samples whole = Reference(LOW_DECODED, 24000);
+    const Value voice = Play(LOW);
+    Frames(1);
+    devices.Play(20'000); // more than its two buffers hold
+    ExpectSame(Hear(24000 - 16384), {whole.begin() + 2 * 16384, whole.end()});
+    Frames(1);
+    EXPECT_FALSE(Is("audio_is_playing", voice));
+}
+
+TEST_F(Streams, FromFilesFadeAndGiveUpTheirIdWhenNothingPlaysThem) {
+    Start();
+    Check({{"audio_create_stream", {"nothing.ogg"}, "-1"},
+           {"audio_create_stream", {"low_streamed.ogg"}, "300000"}});
+    Play(300000);
+    Call("audio_sound_gain", {300000, 0, 80});
+    Frames(1);
+    Check({{"audio_sound_get_gain", {300000}, "0.75"},
+           {"audio_destroy_stream", {299999}, "-1"},
+           {"audio_destroy_stream", {300000}, "1"},
+           {"audio_play_sound", {300000, 1, false}, "0"},
+           {"audio_create_stream", {"low_streamed.ogg"}, "300001"}});
+    EXPECT_EQ(Level(), 0);
+    Check({{"audio_exists", {300000}, "0"}, {"audio_create_stream", {"low_streamed.ogg"}, "300000"}});
+}
+
+TEST_F(Streams, HaveAThreadForEveryVoice) {
+    Start(GameWithSounds(), true);
+    Call("audio_channel_num", {5});
+    for (int voice = 0; voice < 6; ++voice)
+        Play(STEREO);
+    for (const CAudioVoice& voice : AudioVoices)
+        EXPECT_TRUE(WaitUntil([&] { return alGetSourcei(voice.source, AL_SOURCE_STATE) == AL_PLAYING; }));
+    EXPECT_TRUE(WaitUntil([&] { return Hear(BLOCK), !Is("audio_is_playing", STEREO); }));
+}
+
+class SyncGroups : public SoundGame {
+  protected:
+    void SetUp() override { Start(); }
+
+    static Value GroupOf(std::initializer_list<int> sounds, bool loop) {
+        const Value group = Call("audio_create_sync_group", {loop});
+        for (const int sound : sounds)
+            Call("audio_play_in_sync_group", {group, sound});
+        return group;
+    }
+    static int32_t Ask(const Value& group, int32_t parameter) {
+        return alGetSourcei(OggAudio.FindSyncGroup(static_cast<int>(group.real))->Source(), parameter);
+    }
+    static bool Reaches(const Value& group, int32_t state) {
+        return WaitUntil([&] { return Ask(group, AL_SOURCE_STATE) == state; });
+    }
+    // The device waits for the group's thread, however busy the machine is.
+    Samples HearGroup(const Value& group, int frames) {
+        return Hear(frames, [&] {
+            WaitUntil([&] {
+                return !Is("audio_sync_group_is_playing", group) ||
+                       (Ask(group, AL_BUFFERS_PROCESSED) == 0 && Ask(group, AL_BUFFERS_QUEUED) == 2);
+            });
+        });
+    }
+};
+
+TEST_F(SyncGroups, StayInStepToTheSampleAndPlayToTheirEnd) {
+    constexpr int FRAMES = 52'000;
+    for (const bool loop : {false, true}) {
+        Samples expected = Reference(LOW_DECODED, FRAMES, loop);
+        const Samples high = Reference(HIGH_DECODED, FRAMES, loop);
+        for (size_t at = 0; at < expected.size(); ++at)
+            expected[at] = (expected[at] + high[at] / 2) / CENTRED;
+        const Value group = GroupOf({LOW_STREAMED, HIGH}, loop);
+        Call("audio_sound_gain", {HIGH, 0.5, 0});
+        for (int round = 0; round < 2; ++round) {
+            Call("audio_start_sync_group", {group});
+            ASSERT_TRUE(Reaches(group, AL_PLAYING));
+            ExpectSame(HearGroup(group, FRAMES), expected, 1e-4f);
+            EXPECT_EQ(Is("audio_sync_group_is_playing", group), loop);
+            Call("audio_stop_sync_group", {group});
+            ASSERT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; }));
+        }
+        Call("audio_destroy_sync_group", {group});
+    }
+}
+
+TEST_F(SyncGroups, PauseRefuseAndFail) {
+    Call("audio_channel_num", {8});
+    const Value group = GroupOf({}, false);
+    const char* add = "audio_play_in_sync_group";
+    Check({{add, {group, STEADY}, "-1"},
+           {add, {group, LATER_OGG}, "-1"},
+           {add, {group, LOW}, "0"},
+           {add, {group, LOW_STREAMED}, "1"},
+           {add, {group, HIGH}, "-1"},
+           {"audio_sync_group_get_track_pos", {group}, "0"},
+           {"audio_sync_group_get_track_pos", {7}, "-1"}});
+    Call("audio_start_sync_group", {group});
+    Call("audio_pause_sync_group", {group});
+    ASSERT_TRUE(Reaches(group, AL_PAUSED));
+    Call("audio_resume_sync_group", {group});
+    ASSERT_TRUE(Reaches(group, AL_PLAYING));
+
+    Write("low_streamed.ogg", {1, 2, 3});
+    Call("audio_stop_sync_group", {group});
+    Call("audio_start_sync_group", {group});
+    EXPECT_THAT(LogOf([&] { EXPECT_TRUE(FramesUntil([] { return !OggAudio.FindSyncGroup(0); })); }),
+                HasSubstr("ThreadIndex:(0): failed to open stream file!"));
+}
+
+TEST_F(SyncGroups, OutliveTheAudioGroupOfTheirSound) {
+    const Samples expected = Reference(LOW_DECODED, 20'000);
+    Call("audio_group_load", {1});
+    ASSERT_TRUE(FramesUntil([] { return Is("audio_group_is_loaded", 1); }));
+    const Value group = GroupOf({LATER_OGG}, false);
+    Call("audio_group_unload", {1});
+    Frames(2);
+    Call("audio_start_sync_group", {group});
+    ASSERT_TRUE(Reaches(group, AL_PLAYING));
+    EXPECT_NEAR(HearGroup(group, 20'000).back() * CENTRED, expected.back(), 1e-4);
+}
+
+// Everything at once, with all threads and the silent device. ZORVANE_SOAK_SECONDS makes it last.
+TEST_F(Streams, SurviveACrowdThatDoesEverything) {
+    const char* seconds = std::getenv("ZORVANE_SOAK_SECONDS");
+    const auto end =
+        std::chrono::steady_clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);
+    devices.opensDevices = false;
+    Start(GameWithSounds(), true);
+    std::mt19937 random(23);
+    const auto below = [&](int limit) { return static_cast<int>(random() % limit); };
+    int lastVoice = 400001;
+    const auto voice = [&] { return lastVoice - below(128); };
+    const auto started = [&](const Value& id) { lastVoice = std::max(lastVoice, static_cast<int>(id.real)); };
+    const auto sound = [&] { return below(12) ? below(LATER_OGG + 1) : 300000; };
+    Call("audio_emitter_create");
+    const std::function<void()> often[] = {
+        [&] { started(Play(sound(), below(2), below(10))); },
+        [&] { started(Play(sound(), true, below(10))); },
+        [&] {
+            started(Call("audio_play_sound_on", {0, sound(), below(2), below(10)}));
+        },
+        [&] { Call("audio_stop_sound", {voice()}); },
+        [&] {
+            Call("audio_sound_set_track_position", {voice(), below(40) / 10.0});
+        },
+        [&] { Call("audio_sound_get_track_position", {voice()}); },
+        [&] {
+            Call("audio_sound_pitch", {voice(), below(40) / 10.0});
+        },
+        [&] {
+            Call("audio_sound_gain", {below(2) ? voice() : sound(), below(10) / 10.0, below(100)});
+        },
+        [&] { Call(below(2) ? "audio_pause_sound" : "audio_resume_sound", {voice()}); },
+    };
+    const std::function<void()> seldom[] = {
+        [&] { Call(below(2) ? "audio_group_load" : "audio_group_unload", {1}); },
+        [&] { Call("audio_sound_length", {LATER}); },
+        [&] {
+            Is("audio_exists", 300000) ? Call("audio_destroy_stream", {300000})
+                                       : Call("audio_create_stream", {"low_streamed.ogg"});
+        },
+        [&] {
+            OggAudio.FindSyncGroup(0) ? Call("audio_destroy_sync_group", {0})
+                                      : Call("audio_create_sync_group", {below(2)});
+        },
+        [&] {
+            Call("audio_play_in_sync_group", {0, sound()}), Call("audio_start_sync_group", {0});
+        },
+        [&] { Call("audio_stop_sync_group", {0}); },
+        [&] { Audio_DrawDebug(), Audio_SyncGroupDebugDraw(); },
+    };
+    size_t mostVoices = 0;
+    LogOf([&] {
+        for (int frame = 1; frame < 250 || std::chrono::steady_clock::now() < end; ++frame) {
+            for (int action = 0; action < 20; ++action)
+                often[below(std::size(often))]();
+            seldom[below(std::size(seldom))]();
+            mostVoices = std::max(mostVoices, AudioVoices.size());
+            if (frame % 100 == 0) Call("game_restart");
+            if (frame % 170 == 0) Call("audio_channel_num", {128 + 4 * below(4)});
+            game->Frames(1, 4000);
+            PlayedGame::TakeNotes();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    });
+    EXPECT_GE(mostVoices, 128);
+
+    Call("audio_stop_all");
+    EXPECT_TRUE(FramesUntil([] { return std::ranges::none_of(AudioVoices, &CAudioVoice::active); }));
+    const LockedContext context;
+    EXPECT_LE(context->sources.size(), 141);
+    EXPECT_LE(context->buffers.size(), 2 * 141 + LATER_OGG);
+}
+
+} // namespace
