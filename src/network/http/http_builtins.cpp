@@ -48,8 +48,8 @@ int Http_CompleteFile(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map) {
 
 void FreePath(HTTP_REQ_CONTEXT* request) { delete static_cast<std::string*>(request->userData); }
 
-// The user data is the buffer's number. Game code cannot delete a buffer that is in use, but a restart does;
-// one that has the number since then is not in use, and is left alone.
+// The user data is the buffer's number. Game code cannot delete a buffer that is in use, but the engine frees
+// those of its events; one that has got the number since then is not in use, and is left alone.
 int Http_CompleteBuffer(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map) {
     IBuffer* buffer = Buffer_Get(static_cast<int>(reinterpret_cast<intptr_t>(userData)));
     const bool waits = buffer && buffer->inUseCount > 0;
