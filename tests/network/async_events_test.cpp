@@ -137,6 +137,7 @@ struct Request final : HTTP_REQ_CONTEXT {
 };
 
 TEST_F(AsyncEvents, RequestsTellOfTheirProgressUntilTheyAreFinished) {
+    Request::cleanUps = 0;
     auto* first = new Request;
     auto* second = new Request;
     EXPECT_EQ(second->id, first->id + 1);
