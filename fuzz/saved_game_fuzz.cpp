@@ -7,6 +7,7 @@
 #include "runner/frame/room_switching.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/saved_game.h"
+#include "script/code.h"
 #include "script/errors.h"
 #include "support/played_game.h"
 
@@ -34,32 +35,30 @@ void Play() {
     }
 }
 
-void Try(bool layers, const uint8_t* data, size_t size) {
-    PlayedGame played(eventful::EventfulGame(layers));
-    played.Frames(2);
-    SwitchRoom(eventful::OTHER_ROOM);
-    const Bytes sound = Save();
-    Bytes damaged = sound;
-    Damage(damaged, data, size);
-    const ErrorSuppression quiet;
-    try {
-        if (GameSave_Load(damaged))
-            Play();
-        else if (Save() != sound)
-            __builtin_trap();
-    } catch (const WZZVLException&) {
-    }
-    GameSave_Load(sound); // the game ends without errors
-}
+Bytes Sound; // from which every input starts
 
 } // namespace
 
+// The game is never ended: loading the sound save puts it back.
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     std::freopen("/dev/null", "w", stdout);
+    static auto* played = new PlayedGame(eventful::EventfulGame(true));
+    SwitchRoom(eventful::OTHER_ROOM);
+    Code_ExecutionOff = true; // its errors would end the process
+    played->Frames(2);
+    Sound = Save();
     return 0;
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size > 0) Try(data[0] & 1, data + 1, size - 1);
+    if (!GameSave_Load(Sound)) __builtin_trap();
+    const Bytes before = Save();
+    Bytes damaged = Sound;
+    Damage(damaged, data, size);
+    const ErrorSuppression quiet;
+    if (GameSave_Load(damaged))
+        Play();
+    else if (Save() != before)
+        __builtin_trap();
     return 0;
 }
