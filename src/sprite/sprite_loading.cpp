@@ -39,11 +39,10 @@ void CSprite::LoadFromChunk(ByteReader record, const ByteReader& file) {
     xOrigin = record.ReadInt32();
     yOrigin = record.ReadInt32();
 
-    const int32_t frames = record.ReadInt32();
-    if (frames == EXTENDED_RECORD)
-        LoadExtended(record, file);
-    else
-        LoadBitmaps(record, file, LayersEnabled && frames == 0 ? record.ReadInt32() : frames);
+    int32_t frames = record.ReadInt32();
+    if (frames == EXTENDED_RECORD) return LoadExtended(record, file);
+    if (LayersEnabled && frames == 0) frames = record.ReadInt32();
+    LoadBitmaps(record, file, frames);
 }
 
 void CSprite::LoadExtended(ByteReader record, const ByteReader& file) {
@@ -58,9 +57,11 @@ void CSprite::LoadExtended(ByteReader record, const ByteReader& file) {
     }
 
     switch (kind) {
-    case SPRITE_BITMAP:
-        LoadBitmaps(record, file, LayersEnabled ? record.ReadInt32() : 0);
+    case SPRITE_BITMAP: {
+        const int32_t frames = LayersEnabled ? record.ReadInt32() : 0; // before the reader is copied
+        LoadBitmaps(record, file, frames);
         break;
+    }
     case SPRITE_VECTOR:
         if (record.ReadInt32() >= VECTOR_PAGES) LoadEntries(record, file, record.ReadCount(sizeof(uint32_t)));
         LoadVector(record, xOrigin, yOrigin, true);
