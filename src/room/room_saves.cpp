@@ -7,6 +7,7 @@
 #include "core/game_format.h"
 #include "object/objects.h"
 #include "room/cameras/cameras.h"
+#include "room/engine_instance.h"
 #include "room/layers/layer_links.h"
 #include "room/layers/layer_scripts.h"
 #include "room/live_room.h"
@@ -187,6 +188,8 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
         if (standing.depthChanged) DepthChangeList.AddLast(instance);
     }
     if (LayersEnabled) Cameras.EnsureStructObject();
+    for (const RoomLayer* layer : room.layers)
+        if (layer->HasScript()) Layer_MakeScriptInstance();
     Layer_StartRoom(room);
     CollisionTree_Rebuild(false);
 }
@@ -195,6 +198,8 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
 
 void Room_DiscardLive() {
     if (CRoom* room = Room_Current()) Layer_EndRoom(*room); // while its sequences can still look around
+    // The collector keeps it only while a room runs, and the save may name none.
+    EngineInstance_End(Cameras.scriptInstance);
     CollisionTree_Reset();
     Room_SetCurrent(nullptr);
     LiveRoomSlots.clear();
@@ -203,10 +208,8 @@ void Room_DiscardLive() {
 
 void Room_Restore(SavedRoom& saved) {
     CRoom& room = *(LiveRoomSlots[saved.index] = std::move(saved.room));
-    for (const RoomLayer* layer : room.layers) {
+    for (const RoomLayer* layer : room.layers)
         Layer_SetIDFloor(layer->id);
-        if (layer->HasScript()) Layer_MakeScriptInstance();
-    }
     for (int view = 0; view < ROOM_VIEWS; ++view) {
         CCamera* camera = Cameras.GetCamera(room.views[view].view_camera);
         if (!camera) continue;

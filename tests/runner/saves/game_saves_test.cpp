@@ -268,6 +268,17 @@ TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
                 testing::ThrowsMessage<WZZVLException>(HasSubstr("Save game format has changed")));
 }
 
+TEST(SavedGame, WithoutACurrentRoomKeepsNothingThatTheCollectorFrees) {
+    constexpr size_t ROOM_INDEX = 8;
+    PlayedGame played(EventfulGame(true));
+    Bytes bytes = Save();
+    bytes[ROOM_INDEX] = 99;
+    ASSERT_TRUE(GameSave_Load(bytes));
+    played.Frames(2);
+    EXPECT_FALSE(Room_Current());
+    EXPECT_FALSE(Cameras.scriptInstance);
+}
+
 TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
     PlayedGame played(EventfulGame(true));
     const auto id = int32_t(Call("layer_create", {1, "Late"}).real);
