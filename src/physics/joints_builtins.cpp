@@ -23,7 +23,8 @@ CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* othe
         found = Caller_AsInstance(target == TARGET_SELF ? self : other);
     else if (target >= FIRST_INSTANCE_ID)
         found = CInstance_FindById(target);
-    else if (const CObject* object = Object_Get(target); object && object->instancesWithDescendants.Count() > 0)
+    else if (const CObject* object = Object_Get(target);
+             object && object->instancesWithDescendants.Count() > 0)
         found = *object->instancesWithDescendants.begin();
     if (!found) Error_Raise("Unable to find instance: %d", target);
     return found;

@@ -22,9 +22,13 @@ CPhysicsObject::CPhysicsObject(CPhysicsWorld& world, CInstance& instance, b2Body
     body = world.library.CreateBody(&definition);
 }
 
-CPhysicsObject::~CPhysicsObject() {
+void CPhysicsObject::DeleteJoints() {
     while (b2JointEdge* edge = body->GetJointList())
         Joint_Delete(CPhysicsJoint::Of(*edge->joint).id);
+}
+
+CPhysicsObject::~CPhysicsObject() {
+    DeleteJoints();
     for (BoundFixture& fixture : fixtures)
         world.contacts.ForgetFixture(fixture);
     world.library.DestroyBody(body);

@@ -64,6 +64,7 @@ class CPhysicsObject : public EngineObject {
     void SetType(b2BodyType type);
     void SetFixedRotation(bool on);
     void SetActive(bool on);
+    void DeleteJoints();
 
     void DrawDebug() const; // its outlines and joints, in the current colour
 

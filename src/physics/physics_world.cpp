@@ -101,6 +101,29 @@ void CPhysicsWorld::PrepareBodies() {
     }
 }
 
+// Joints that contradict each other can hurl their bodies beyond all numbers, and the library would end the
+// program in its next step. Such a body is put back, and loses its joints, which hold the same numbers.
+void CPhysicsWorld::CatchRunaways() {
+    constexpr float FARTHEST = 1e12f;
+    std::vector<b2Body*> runaways;
+    for (b2Joint* joint = library.GetJointList(); joint; joint = joint->GetNext())
+        for (b2Body* body : {joint->GetBodyA(), joint->GetBodyB()})
+            if (!(body->GetPosition().Length() + body->GetLinearVelocity().Length() +
+                      std::abs(body->GetAngle()) + std::abs(body->GetAngularVelocity()) <
+                  FARTHEST))
+                runaways.push_back(body);
+    for (b2Body* body : runaways) {
+        CPhysicsObject& object = CPhysicsObject::Of(*body);
+        object.DeleteJoints();
+        if (!body->IsEnabled()) continue;
+        body->SetEnabled(false); // and so loses its contacts
+        body->SetTransform(object.previous, 0);
+        body->SetLinearVelocity(b2Vec2_zero);
+        body->SetAngularVelocity(0);
+        body->SetEnabled(true);
+    }
+}
+
 void CPhysicsWorld::MoveInstances() {
     for (b2Body* body = library.GetBodyList(); body; body = body->GetNext()) {
         const CPhysicsObject& object = CPhysicsObject::Of(*body);
@@ -118,6 +141,7 @@ void CPhysicsWorld::Update(int32_t framesInASecond) {
         const float seconds = std::min(steps, 1.0f) * (1 / float(updateSpeed));
         liquid.Step(library, seconds);
         library.Step(seconds, iterations, iterations);
+        CatchRunaways();
     }
     library.ClearForces();
     MoveInstances();

@@ -47,6 +47,7 @@ class CPhysicsWorld : public EngineObject {
 
   private:
     void PrepareBodies();
+    void CatchRunaways();
     void MoveInstances();
 };
 

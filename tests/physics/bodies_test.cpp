@@ -56,9 +56,8 @@ TEST_F(Bodies, AFrameSimulatesItsOwnTimeAtAnyUpdateSpeed) {
 }
 
 TEST_F(Bodies, CollisionEventsComeOnceAFrameAndKnowTheirContact) {
-    Start(Describe(
-        NoteValue("self.phy_collision_points") +
-        "push.e 3\npush.v self.phy_col_normal_y[]\ncall.i abs 1\npop.v.v global.normal\n"));
+    Start(Describe(NoteValue("self.phy_collision_points") +
+                   "push.e 3\npush.v self.phy_col_normal_y[]\ncall.i abs 1\npop.v.v global.normal\n"));
     Call("physics_world_update_speed", {120});
     Make(GROUND, 0, 400);
     CInstance* box = Make(BOX, 100, 380);
@@ -210,7 +209,7 @@ TEST_F(Bodies, NoValueEndsTheProgram) {
         if (function.name.starts_with("physics_") && !function.name.starts_with("physics_world_update") &&
             function.name != "physics_pause_enable" && function.name != "physics_particle_group_end")
             functions.push_back(&function);
-    std::mt19937 random(testing::UnitTest::GetInstance()->random_seed() * GTEST_FLAG_GET(shuffle));
+    std::mt19937 random(GTEST_FLAG_GET(shuffle) ? testing::UnitTest::GetInstance()->random_seed() : 6);
     const auto any = [&](const auto& choices) { return choices[random() % std::size(choices)]; };
     for (int round = 0; round < 40; ++round) {
         Call("room_goto", {round % 2});
