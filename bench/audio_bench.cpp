@@ -1,5 +1,6 @@
 // A block of 10 ms with 128 sounds, each panned, beside SDL_mixer playing the same. Both count the processor
 // time of the thread that mixes. "percent" is of the block's own time.
+#include <SDL.h>
 #include <SDL_mixer.h>
 #include <atomic>
 #include <benchmark/benchmark.h>
@@ -58,6 +59,7 @@ double PeerSecondsForABlock(int rate, int channels) {
         &watch);
     while (watch.blocks <= LAST)
         SDL_Delay(10);
+    Mix_SetPostMix(nullptr, nullptr);
     std::ranges::for_each(chunks, Mix_FreeChunk);
     Mix_CloseAudio();
     return watch.seconds / (LAST - FIRST);

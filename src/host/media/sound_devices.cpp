@@ -1,10 +1,15 @@
 #include "host/media/sound_devices.h"
 
 #include <SDL.h>
+#include <bit>
 
 namespace {
 
-constexpr int BLOCKS_PER_SECOND = 100;
+// The power of two nearest to 10 ms. Some drivers round any other number up after the library has made its
+// buffer, and then ask for more than that holds.
+Uint16 BlockFrames(int rate) {
+    return static_cast<Uint16>(std::bit_floor(static_cast<unsigned>(rate) * 3 / 200));
+}
 
 // Not with the rest of the host: finding the sound server takes its time, and many games never need it.
 bool Start() { return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }
@@ -23,7 +28,7 @@ class SystemDevice final : public HostSoundDevice {
         wanted.freq = wish.rate;
         wanted.format = input ? AUDIO_S16SYS : AUDIO_F32SYS;
         wanted.channels = static_cast<Uint8>(wish.channels);
-        wanted.samples = static_cast<Uint16>(wish.rate / BLOCKS_PER_SECOND);
+        wanted.samples = BlockFrames(wish.rate);
         wanted.userdata = this;
         wanted.callback = [](void* data, Uint8* bytes, int size) {
             auto* device = static_cast<SystemDevice*>(data);
