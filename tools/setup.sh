@@ -12,6 +12,7 @@ packages_to_test=(
   "${packages_to_play[@]}"
   ccache mold
   libgtest-dev libgmock-dev libssl-dev
+  vkd3d-compiler spirv-cross
   xvfb xdotool
 )
 

@@ -10,3 +10,8 @@ BuiltinTable Light_Builtins();
 BuiltinTable Texture_Builtins();       // texture_*, texturegroup_*
 BuiltinTable SurfaceBuffer_Builtins(); // buffer_get_surface, buffer_set_surface
 BuiltinTable Surface_Builtins();       // surface_*, draw_surface*
+BuiltinTable Shader_Builtins();        // with texture_set_stage and the size of texels
+BuiltinTable VertexFormat_Builtins();
+BuiltinTable VertexBuffer_Builtins();
+BuiltinTable VertexBytes_Builtins(); // between vertex buffers and byte buffers
+BuiltinTable ImageSaving_Builtins(); // screen_save*, gif_*

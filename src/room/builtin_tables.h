@@ -9,4 +9,5 @@ BuiltinTable Camera_Builtins(); // and views
 BuiltinTable Layer_Builtins();
 BuiltinTable LayerElement_Builtins(); // backgrounds, sprites, single tiles
 BuiltinTable Tilemap_Builtins();
+BuiltinTable LayerEffect_Builtins(); // fx_*, and the layer functions for them
 BuiltinVariableTable Room_Variables();

@@ -1,4 +1,5 @@
 // What error reports ask of the running game, and what follows from an error.
+#include "graphics/shaders/shaders.h"
 #include "input/input_state.h"
 #include "object/events.h"
 #include "object/objects.h"
@@ -20,7 +21,11 @@ int ObjectOfRunningCode(WZObjectBase* self) {
 } // namespace
 
 RunningEvent Run_DescribeEvent(WZObjectBase* self) {
-    constexpr int ROOM_CODE = -2;
+    constexpr int ROOM_CODE = -2, SHADER_COMPILATION = -1;
+    if (const ShaderFault* fault = Shader_GetRaisedFault())
+        return {.type = SHADER_COMPILATION,
+                .subject = fault->shaderName,
+                .fragmentShader = fault->stage == GpuStage::pixel};
     RunningEvent event{.type = EventTypeCurrent, .number = EventNumber};
     if (event.type == ROOM_CODE)
         event.subject = Room_Name(CurrentRoomIndex);

@@ -9,6 +9,7 @@
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
+#include "graphics/images/gif_writing.h"
 #include "graphics/surfaces/surfaces.h"
 #include "graphics/textures/textures.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
@@ -31,6 +32,8 @@
 #include "particle/particle_systems.h"
 #include "physics/physics.h"
 #include "room/cameras/cameras.h"
+#include "room/effects/effect_infos.h"
+#include "room/effects/layer_effects.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "room/rooms.h"
@@ -74,6 +77,9 @@ void SaveFiles() {
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
     // clang-format off
+    FX_FreeAll,
+    FX_ForgetInfos,
+    Gif_FreeAll,
     TimeSources_Free,
     Function_FreeAll,
     Room_Free,

@@ -49,16 +49,17 @@ class TemporaryFile {
     std::string path;
 };
 
-// From the start to the end of a game, with graphics on the recorder.
+// From the start to the end of a game, with graphics on the recorder unless another device is given.
 class StartedGame {
   public:
-    explicit StartedGame(const packer::GameBuilder& game) : file(game.Pack()) {
+    explicit StartedGame(const packer::GameBuilder& game, std::unique_ptr<GpuDevice> other = nullptr)
+        : file(game.Pack()) {
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         setenv("SDL_AUDIODRIVER", "dummy", 1); // no test makes a noise
         Host_Start(0, nullptr, "test");
         auto device = std::make_unique<GpuRecorder>();
         device->recording = false;
-        GR_UseDevice(std::move(device));
+        GR_UseDevice(other ? std::move(other) : std::move(device));
         Runner_ParseCommandLine({"test", "-game", file.path});
         Runner_EarlyInit();
         if (!Runner_Init()) throw std::runtime_error("the game does not start");
@@ -79,7 +80,8 @@ class StartedGame {
 
 class PlayedGame {
   public:
-    explicit PlayedGame(packer::GameBuilder game) : started(WithNotes(std::move(game))) {
+    explicit PlayedGame(packer::GameBuilder game, std::unique_ptr<GpuDevice> device = nullptr)
+        : started(WithNotes(std::move(game)), std::move(device)) {
         FrameLimiting = false;
     }
     ~PlayedGame() { FrameLimiting = true; }

@@ -43,6 +43,7 @@ class DescriptionReader {
     void BeginBackground(Background& background, bool isTileset);
     void BeginFont(Font& font);
     void BeginSound(Sound& sound);
+    void BeginShader(Shader& shader);
     void BeginPath(Path& path);
     void BeginTimeline(Timeline& timeline);
     void BeginObject(Object& object);
@@ -351,6 +352,12 @@ void DescriptionReader::BeginSound(Sound& sound) {
     };
 }
 
+void DescriptionReader::BeginShader(Shader& shader) {
+    keys = {{"vertex", Code(shader.vertex)},
+            {"pixel", Code(shader.pixel)},
+            {"column-major", Value(shader.columnMajor)}};
+}
+
 void DescriptionReader::BeginPath(Path& path) {
     keys = {
         {"smooth", Value(path.smooth)},
@@ -561,6 +568,11 @@ void DescriptionReader::BeginSection(const std::string& header, int number) {
         {"font", [&] { BeginFont(Add(game.fonts, name)); }},
         {"sound", [&] { BeginSound(Add(game.sounds, name)); }},
         {"audio-group", [&] { Add(game.audioGroups, name), keys.clear(); }},
+        {"shader", [&] { BeginShader(Add(game.shaders, name)); }},
+        {"effect",
+         [&] {
+             keys = {{"info", Code(Add(game.effects, name).info)}};
+         }},
         {"path", [&] { BeginPath(Add(game.paths, name)); }},
         {"timeline", [&] { BeginTimeline(Add(game.timelines, name)); }},
         {"object", [&] { BeginObject(Add(game.objects, name)); }},

@@ -110,6 +110,22 @@ struct Font {
     int ascenderOffset = 0, ascender = 0;
 };
 
+// --- shaders ---------------------------------------------------------------------------------------------
+
+// Its stages are listings of their own kind, see shader_assembler.h. With one stage alone, that is no listing
+// but what its compiler had to complain about.
+struct Shader {
+    Name name;
+    Listing vertex, pixel;
+    bool columnMajor = true; // how its code expects matrices
+};
+
+// What a filter or an effect is called and which parameters it has, in JSON.
+struct EffectDescription {
+    Name name;
+    Listing info;
+};
+
 // --- objects ----------------------------------------------------------------------------------------------
 
 // `on` names the event as the engine does: "Create", "Step", "Alarm 3", "Collision obj_wall", "KeyPress
@@ -364,6 +380,8 @@ struct GameBuilder {
     std::vector<Sprite> sprites;
     std::vector<Background> backgrounds;
     std::vector<Font> fonts;
+    std::vector<Shader> shaders;
+    std::vector<EffectDescription> effects;
     std::vector<Path> paths;
     std::vector<Timeline> timelines;
     std::vector<Object> objects;

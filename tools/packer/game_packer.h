@@ -35,6 +35,11 @@ class GamePacker {
     void WriteFont(const Font& font);
     void WriteEmbeddedImages();
 
+    // pack_shaders.cpp
+    void WriteShaders();
+    void WriteShader(const Shader& shader);
+    void WriteEffectDescriptions();
+
     // pack_objects.cpp
     void WritePaths();
     void WriteTimelines();

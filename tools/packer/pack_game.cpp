@@ -56,6 +56,8 @@ std::vector<uint8_t> GamePacker::Pack() {
     WriteBackgrounds();
     WritePaths();
     WriteScripts();
+    WriteShaders();
+    WriteEffectDescriptions();
     WriteFonts();
     WriteTimelines();
     WriteObjects();

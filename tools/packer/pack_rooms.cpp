@@ -168,7 +168,7 @@ void GamePacker::WriteLayer(const Layer& layer, int depth) {
 
 void GamePacker::WriteEffect(const Layer& layer) {
     const LayerEffect effect = layer.effect.value_or(LayerEffect());
-    writer.Bool(layer.effect && effect.enabled);
+    writer.Bool(effect.enabled);
     if (layer.effect)
         writer.Text(effect.type);
     else

@@ -9,8 +9,8 @@ namespace packer {
 
 namespace {
 
-constexpr const char* KIND_NAMES[] = {"sprite", "background", "font",   "path",  "timeline",
-                                      "object", "room",       "script", "sound", "audio group"};
+constexpr const char* KIND_NAMES[] = {"sprite", "background", "font",  "path",        "timeline", "object",
+                                      "room",   "script",     "sound", "audio group", "shader"};
 constexpr int SCRIPT_IDS = 100000;
 
 std::optional<int> AsNumber(const std::string& text) {
@@ -39,6 +39,7 @@ ResourceNumbers::ResourceNumbers(const GameBuilder& game) {
     Add(ResourceKind::script, game.scripts);
     Add(ResourceKind::sound, game.sounds);
     Add(ResourceKind::audioGroup, game.audioGroups);
+    Add(ResourceKind::shader, game.shaders);
 }
 
 int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {

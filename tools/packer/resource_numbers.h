@@ -9,7 +9,19 @@
 
 namespace packer {
 
-enum class ResourceKind { sprite, background, font, path, timeline, object, room, script, sound, audioGroup };
+enum class ResourceKind {
+    sprite,
+    background,
+    font,
+    path,
+    timeline,
+    object,
+    room,
+    script,
+    sound,
+    audioGroup,
+    shader
+};
 
 class ResourceNumbers {
   public:
@@ -23,7 +35,7 @@ class ResourceNumbers {
   private:
     template<class Resource> void Add(ResourceKind kind, const std::vector<Resource>& resources);
 
-    std::map<std::string, int> numbers[10];
+    std::map<std::string, int> numbers[11];
 };
 
 } // namespace packer

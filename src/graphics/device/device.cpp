@@ -12,6 +12,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "graphics/upcalls.h"
+#include "graphics/vertex_buffers/vertex_buffers.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
 
@@ -93,6 +94,7 @@ void ReleaseDeviceObjects() {
     GR_D3D_FreeDefaultTextures();
     VertexBuilder_ReleaseDeviceObjects();
     ShaderM_ReleaseAll();
+    VertexBuffer_ReleaseDeviceObjects();
     GR_Texture_FlushAll(true);
     StateManager_ReleaseAll();
     GameDisplay.deviceReady = false;
@@ -181,6 +183,8 @@ void GR_D3D_Release() {
 }
 
 void GR_Shutdown() {
+    Shader_FreeAll();
+    VertexBuffer_FreeAll();
     GR_Texture_Free(GameDisplay.whiteTexture);
     GameDisplay.whiteTexture = -1;
     GR_D3D_Release();

@@ -85,9 +85,10 @@ void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout)
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
 }
 
+std::vector<uint32_t> reported;
+
 // Once for each format: a game that draws with one does so in every frame.
 void ReportMissingLayout(uint32_t format) {
-    static std::vector<uint32_t> reported;
     if (std::find(reported.begin(), reported.end(), format) != reported.end()) return;
     reported.push_back(format);
     OutputConsole.Output("Draw failed due to invalid input layout\n");
@@ -136,6 +137,7 @@ void BuiltinShaders_Create() {
 }
 
 void BuiltinShaders_Release() {
+    reported.clear();
     for (auto& programs : builtins)
         for (BuiltinProgram& builtin : programs) {
             builtin.layouts.Release();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <cstdio>
 #include <cstring>
 #include <utility>
@@ -22,6 +23,8 @@ int MaxTextureSize = 2048;
 namespace {
 
 TextureD3D* firstRecord = nullptr;
+std::array<TextureD3D*, GpuTextureStages> boundTextures{};
+std::bitset<GpuTextureStages> staleStages; // what the device was given for these is gone
 
 constexpr int LargestSide = 16384;
 constexpr int AnyMips = -1; // the caller does not care for mip levels
@@ -261,6 +264,8 @@ void TextureD3D_ReleaseGPU(TextureD3D* record) {
     for (GpuTexture texture : {record->gpu->texture, record->gpu->multisampled, record->gpu->depth})
         if (texture != GpuTexture::none && GR_Device()) GR_Device()->DestroyTexture(texture);
     record->gpu.reset();
+    for (size_t stage = 0; stage < GpuTextureStages; stage++)
+        if (boundTextures[stage] == record) staleStages.set(stage);
 }
 
 // --- render targets ---------------------------------------------------------------------------------------
@@ -271,7 +276,6 @@ std::array<RenderTargetSet, 9> targetStack;
 size_t targetLevel = 0;
 TextureD3D* fallbackTexture = nullptr; // white, on every stage that has no texture
 TextureD3D* displayTarget = nullptr;
-std::array<TextureD3D*, GpuTextureStages> boundTextures{};
 
 bool Contains(const RenderTargetSet& set, const TextureD3D* record) {
     return std::find(set.colour.begin(), set.colour.end(), record) != set.colour.end();
@@ -366,7 +370,7 @@ namespace {
 
 // Whatever is bound already, and still is what it was, need not be bound again.
 bool IsBoundAsWanted(size_t stage, TextureD3D* record) {
-    if (boundTextures[stage] != record) return false;
+    if (boundTextures[stage] != record || staleStages[stage]) return false;
     return !record || (record->gpu && !record->gpu->mipsAreStale &&
                        SuitsMipMode(*record, RenderStates.GetDeviceSamplerState(int(stage), ssMipEnable)));
 }
@@ -377,6 +381,14 @@ bool RefuseCurrentTarget(const TextureD3D* record) {
     OutputConsole.Output("Trying to set texture that is also bound as %s - bailing...\n",
                          set.depth == record ? "depth buffer" : "surface");
     return true;
+}
+
+void SendTexture(int stage) {
+    TextureD3D* shown = boundTextures[size_t(stage)] ? boundTextures[size_t(stage)] : fallbackTexture;
+    if (shown) TextureD3D_EnsureGPU(shown, false, AnyMips);
+    GR_Device()->SetTexture(stage, shown && shown->gpu ? shown->gpu->texture : GpuTexture::none);
+    staleStages.reset(size_t(stage));
+    GR_FrameCounters.textureSwitches++;
 }
 
 } // namespace
@@ -391,10 +403,17 @@ void GR_D3D_BindTexture(int stage, TextureD3D* record, bool force) {
         TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, ssMipEnable));
     }
     bound = record && record->gpu ? record : nullptr;
-    const TextureD3D* shown = bound ? bound : fallbackTexture;
-    if (shown == fallbackTexture && fallbackTexture) TextureD3D_EnsureGPU(fallbackTexture, false, AnyMips);
-    GR_Device()->SetTexture(stage, shown && shown->gpu ? shown->gpu->texture : GpuTexture::none);
-    GR_FrameCounters.textureSwitches++;
+    SendTexture(stage);
+}
+
+// A texture that another stage has brought back stays as it is, or that stage would lose it in turn.
+void GR_D3D_RestoreTextures() {
+    for (int stage = 0; staleStages.any() && stage < GpuTextureStages; stage++) {
+        if (!staleStages[size_t(stage)]) continue;
+        if (TextureD3D* record = boundTextures[size_t(stage)]; record && !record->gpu)
+            TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, ssMipEnable));
+        SendTexture(stage);
+    }
 }
 
 void GR_SetTexture(int stage, TextureD3D* record) { GR_D3D_BindTexture(stage, record, false); }
@@ -448,6 +467,7 @@ void GR_D3D_CreateFallbackTexture() {
     fallbackTexture = TextureD3D_Create(16, 16, 1, createSurvivesFlush, textureRgba8);
     TextureD3D_Upload(fallbackTexture, 16, 16, white.data());
     TextureD3D_EnsureGPU(fallbackTexture, false, AnyMips);
+    staleStages.set(); // the empty ones showed the one before
 }
 
 void GR_D3D_CreateDisplayTarget() {

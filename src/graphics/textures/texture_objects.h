@@ -78,6 +78,9 @@ void Texture_ReportGpuData(const TextureD3D* record, bool present);
 // --- texture stages ---
 void GR_D3D_BindTexture(int stage, TextureD3D* record, bool force);
 void GR_SetTexture(int stage, TextureD3D* record);
+// Binds again what has lost its GPU objects since it was bound. Only the batch's texture is bound for each
+// draw.
+void GR_D3D_RestoreTextures();
 void GR_D3D_UnbindAllTextures();
 TextureD3D* GR_D3D_GetBoundTexture(int stage); // null for none
 

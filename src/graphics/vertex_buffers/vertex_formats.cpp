@@ -9,7 +9,7 @@
 
 namespace {
 
-std::vector<std::unique_ptr<VertexFormat>> formats; // by the id's low bits; ids are never used again
+std::vector<std::unique_ptr<VertexFormat>> formats; // by the id's low bits; a game never gets one twice
 
 constexpr std::array<const char*, 15> SemanticNames = {
     "INVALID", "POSITION", "COLOR",      "NORMAL",    "TEXCOORD", "BLENDWEIGHT", "BLENDINDICES", "PSIZE",
@@ -34,15 +34,15 @@ std::vector<GpuInputElement> BuiltinElements(uint32_t format) {
 
 GpuElementType ElementType(int type) {
     switch (type) {
-    case 1:
+    case elementFloat1:
         return GpuElementType::float1;
-    case 2:
+    case elementFloat2:
         return GpuElementType::float2;
-    case 3:
+    case elementFloat3:
         return GpuElementType::float3;
-    case 5:
+    case elementColour:
         return GpuElementType::unormByte4;
-    case 6:
+    case elementBytes:
         return GpuElementType::byte4;
     default:
         return GpuElementType::float4;
@@ -53,6 +53,16 @@ GpuElementType ElementType(int type) {
 
 const char* VertexUsage_SemanticName(int usage) {
     return SemanticNames[usage > 0 && usage < int(SemanticNames.size()) ? size_t(usage) : 0];
+}
+
+std::unique_ptr<VertexFormat> FormatBeingBuilt;
+
+void VertexFormat::AddElement(int type, int usage) {
+    const uint32_t bit = elements.size() < CountedElements ? 1u << elements.size() : 0;
+    elements.push_back({stride, type, usage, bit});
+    elementsMask |= bit;
+    usageMask |= 1u << usage;
+    stride += type <= elementFloat4 ? 4 * type : 4;
 }
 
 VertexFormat* VertexFormat_Find(uint32_t id) {
@@ -70,14 +80,21 @@ uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format) {
                           [&](const GpuInputElement& earlier) { return earlier.semantic == semantic; });
         format->inputs.push_back({semantic, int(same), ElementType(element.type), element.offset});
     }
-    formats.push_back(std::move(format));
-    return formats.back()->id;
+    const uint32_t id = format->id;
+    formats.push_back(format->stride > 0 ? std::move(format) : nullptr); // everybody divides by the stride
+    return id;
+}
+
+void VertexFormat_Delete(uint32_t id) {
+    if (!VertexFormat_Find(id)) return;
+    VertexBuilder_Flush();
+    formats[id ^ scriptFormatBit].reset();
 }
 
 void VertexFormat_FreeAll() {
     VertexBuilder_Flush();
-    for (auto& format : formats)
-        format.reset();
+    formats.clear();
+    FormatBeingBuilt.reset();
 }
 
 // --- input layouts ----------------------------------------------------------------------------------------

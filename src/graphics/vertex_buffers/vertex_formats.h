@@ -26,14 +26,26 @@ enum VertexUsage : int {
 };
 const char* VertexUsage_SemanticName(int usage);
 
+enum VertexElementType : int {
+    elementFloat1 = 1,
+    elementFloat2,
+    elementFloat3,
+    elementFloat4,
+    elementColour,
+    elementBytes
+};
+
 struct VertexFormatElement {
     int offset = 0;
-    int type = 0; // 1 to 4 floats, 5 colour, 6 four bytes
+    int type = 0;
     int usage = 0;
     uint32_t bit = 0; // by place in the format, 0 from the 33rd on
 };
 
 struct VertexFormat {
+    static constexpr size_t CountedElements = 32; // that have a bit
+    void AddElement(int type, int usage);
+
     uint32_t id = 0; // with scriptFormatBit
     std::vector<VertexFormatElement> elements;
     std::vector<GpuInputElement> inputs; // the same, as the device takes them
@@ -42,10 +54,12 @@ struct VertexFormat {
     uint32_t usageMask = 0;
 };
 
-VertexFormat* VertexFormat_Find(uint32_t id); // null when there is none
+VertexFormat* VertexFormat_Find(uint32_t id); // null when there is none, or it has no elements
 // Gives a finished format its id and keeps it.
 uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format);
+void VertexFormat_Delete(uint32_t id);
 void VertexFormat_FreeAll();
+extern std::unique_ptr<VertexFormat> FormatBeingBuilt; // by game code; null while it builds none
 
 // One input of a shader, by usage and by which element of that usage.
 struct ShaderSemantic {

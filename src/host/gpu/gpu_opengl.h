@@ -77,10 +77,12 @@ class GpuOpenGL final : public GpuDevice {
     struct Shader {
         bool inUse = false;
         GLuint name = 0;
+        bool numbersVertices = false; // it reads gl_VertexID
     };
     struct Program {
         bool inUse = false;
         GLuint name = 0;
+        bool numbersVertices = false;
     };
     struct InputLayout {
         bool inUse = false;

@@ -156,7 +156,7 @@ GpuShader GpuOpenGL::CreateShader(GpuStage stage, const std::string& source, std
         return GpuShader::none;
     }
     lastResult = GpuResult::ok;
-    return shaders.Add({.name = name});
+    return shaders.Add({.name = name, .numbersVertices = source.find("gl_VertexID") != std::string::npos});
 }
 
 void GpuOpenGL::DestroyShader(GpuShader handle) {
@@ -189,7 +189,7 @@ GpuProgram GpuOpenGL::CreateProgram(GpuShader vertex, GpuShader pixel, std::stri
         return GpuProgram::none;
     }
     lastResult = GpuResult::ok;
-    return programs.Add({.name = name});
+    return programs.Add({.name = name, .numbersVertices = vertexShader->numbersVertices});
 }
 
 void GpuOpenGL::DestroyProgram(GpuProgram handle) {
@@ -275,8 +275,9 @@ void GpuOpenGL::Draw(GpuTopology topology, int vertexCount, int firstVertex) {
         boundLayout = layout;
     }
     // Batches follow each other in one buffer: counting the vertices from its start spares binding it anew.
-    size_t offset = vertexOffset % size_t(vertexStride);
-    firstVertex += int(vertexOffset / size_t(vertexStride));
+    // A shader that asks for a vertex's number would see that.
+    size_t offset = drawProgram->numbersVertices ? vertexOffset : vertexOffset % size_t(vertexStride);
+    firstVertex += int((vertexOffset - offset) / size_t(vertexStride));
     if (drawLayout->buffer != vertexBuffer || drawLayout->stride != vertexStride ||
         drawLayout->offset != offset) {
         gl.VertexArrayVertexBuffer(drawLayout->name, 0, buffer->name, GLintptr(offset), vertexStride);

@@ -1,5 +1,5 @@
 // A layer can carry an effect, which filters its picture or all that lies behind it. The effect itself is a
-// struct of the graphics folder; here is when it is called.
+// struct (effect_objects.h); here is when it is made and called.
 #pragma once
 
 #include <cstdint>
@@ -20,3 +20,4 @@ void FX_StepAll();                         // once a frame
 void FX_CallRoomEvent(const char* method); // "room_start" or "room_end"
 
 void FX_RebuildRoomEffects(); // when the game starts: makes what the data file asks for
+void FX_FreeAll();            // when it ends, or begins anew

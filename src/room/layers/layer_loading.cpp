@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "graphics/layer_effects.h"
+#include "room/effects/effect_objects.h"
 #include "room/effects/layer_effects.h"
 #include "room/layers/layer_links.h"
 #include "room/layers/layer_scripts.h"

@@ -17,6 +17,7 @@
 #include "object/variables/game_state.h"
 #include "rollback/upcalls.h"
 #include "room/drawing/frame_drawing.h"
+#include "room/effects/layer_effects.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "runner/frame/frame_timing.h"
@@ -198,6 +199,7 @@ void Run_EndGame() {
             Room_DeleteLive(static_cast<int32_t>(index));
         LiveRoomSlots.clear();
         FreeCarriedInstances();
+        FX_FreeAll();
         Window_SetCursor(0);
         Audio_StopAll(true);
         Text_ResetState();

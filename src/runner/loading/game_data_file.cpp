@@ -10,6 +10,7 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "graphics/shaders/shaders.h"
 #include "graphics/textures/texture_groups.h"
 #include "graphics/textures/texture_pages.h"
 #include "motion/paths.h"
@@ -17,6 +18,7 @@
 #include "object/time/timelines.h"
 #include "particle/particle_drawing.h"
 #include "room/cameras/cameras.h"
+#include "room/effects/effect_infos.h"
 #include "room/rooms.h"
 #include "runner/loading/chunks.h"
 #include "runner/loading/code_chunks.h"
@@ -114,8 +116,8 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"TMLN", nullptr, TimeLine_Load, ""},
     {"OBJT", nullptr, Object_Load, ""},
     {"ROOM", nullptr, Room_Load, ""},
-    {"SHDR", nullptr, nullptr, "shaders"},
-    {"FEDS", nullptr, nullptr, "layer effects"},
+    {"SHDR", nullptr, Shader_Load, ""},
+    {"FEDS", nullptr, FX_Load, ""},
     {"ACRV", nullptr, nullptr, "animation curves"},
     {"SEQN", nullptr, nullptr, "sequences"},
     {"TPAG", nullptr, TexturePages_LoadEntries, ""},
@@ -200,7 +202,7 @@ void Cameras_Init() {
 constexpr void (*RESOURCE_TABLES[])() = {
     Options_Reset,   Script_Init,  TexturePages_Init, TextureGroup_Init, Sprite_Init,
     Background_Init, Font_Init,    Path_Init,         Object_Init,       TimeLine_Init,
-    Room_Init,       Cameras_Init, Audio_FreeSounds,
+    Room_Init,       Cameras_Init, Audio_FreeSounds,  Shader_FreeAll,    FX_ForgetInfos,
 };
 
 void CreateGlobalObject() {

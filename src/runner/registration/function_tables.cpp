@@ -67,6 +67,11 @@ std::vector<BuiltinTable> Function_Tables() {
         Surface_Builtins(),
         SurfaceBuffer_Builtins(),
         Draw_Builtins(),
+        Shader_Builtins(),
+        VertexFormat_Builtins(),
+        VertexBuffer_Builtins(),
+        VertexBytes_Builtins(),
+        ImageSaving_Builtins(),
         // network
         BufferAsync_Builtins(),
         Http_Builtins(),
@@ -92,6 +97,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Motion_Builtins(),
         Planning_Builtins(),
         // room
+        LayerEffect_Builtins(),
         Room_Builtins(),
         Camera_Builtins(),
         Layer_Builtins(),

@@ -1,0 +1,308 @@
+#include "host/dxbc/dxbc_registers.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "host/dxbc/dxbc_opcodes.h"
+
+using std::to_string;
+
+namespace {
+
+constexpr uint32_t MostRegisters = 4096; // temporaries, and the entries of one buffer
+constexpr uint32_t MostPassed = 32;      // inputs, and outputs
+constexpr uint32_t MostTargets = 8;
+
+enum SystemValue : uint32_t { position = 1, vertexId = 6, primitiveId = 7, instanceId = 8, frontFace = 9 };
+
+void Require(bool holds, const char* problem) {
+    if (!holds) throw DxbcRefusal(problem);
+}
+
+const DxbcIndex& IndexOf(const DxbcOperand& operand, size_t dimension) {
+    Require(dimension < operand.indices.size(), "a register lacks its number");
+    return operand.indices[dimension];
+}
+
+uint32_t NumberOf(const DxbcOperand& operand, uint32_t limit = MostRegisters) {
+    const DxbcIndex& index = IndexOf(operand, 0);
+    Require(index.computed.empty() && index.constant < limit, "a register's number is out of range");
+    return index.constant;
+}
+
+uint32_t WordOf(const DxbcInstruction& declaration, size_t place) {
+    Require(place < declaration.words.size(), "a declaration is cut short");
+    return declaration.words[place];
+}
+
+bool IsDepth(const DxbcOperand& operand) {
+    return operand.kind == DxbcRegister::depth || operand.kind == DxbcRegister::depthGreaterOrEqual ||
+           operand.kind == DxbcRegister::depthLessOrEqual;
+}
+
+std::string Mask(const DxbcOperand& operand) {
+    Require(operand.mask != 0, "an instruction writes no component");
+    std::string letters = ".";
+    for (int i = 0; i < 4; i++)
+        if (operand.mask >> i & 1) letters += "xyzw"[i];
+    return operand.mask == 15 ? "" : letters;
+}
+
+std::string Literal(const uint32_t* four) {
+    char text[64];
+    std::snprintf(text, sizeof text, "uvec4(0x%Xu, 0x%Xu, 0x%Xu, 0x%Xu)", four[0], four[1], four[2], four[3]);
+    return text;
+}
+
+// The name goes into source code, where nothing but a name may come of it.
+std::string InputName(const DxbcInput& input) {
+    std::string name = input.semantic;
+    for (char& letter : name) {
+        if (letter >= 'a' && letter <= 'z') letter -= 'a' - 'A';
+        Require((letter >= 'A' && letter <= 'Z') || (letter >= '0' && letter <= '9') || letter == '_',
+                "an input has no proper name");
+    }
+    Require(!name.empty() && name[0] >= 'A', "an input has no proper name");
+    return name + to_string(input.semanticIndex);
+}
+
+const char* Interpolation(uint32_t mode) {
+    constexpr const char* Qualifiers[] = {"",
+                                          "flat ",
+                                          "",
+                                          "centroid ",
+                                          "noperspective ",
+                                          "noperspective centroid ",
+                                          "sample ",
+                                          "noperspective sample "};
+    Require(mode < std::size(Qualifiers), "an input has an unknown interpolation");
+    return Qualifiers[mode];
+}
+
+} // namespace
+
+std::string Dxbc_Swizzle(const DxbcOperand& operand) {
+    std::string letters = ".";
+    for (uint8_t component : operand.swizzle)
+        letters += "xyzw"[component];
+    return letters == ".xyzw" ? "" : letters;
+}
+
+// --- declaring --------------------------------------------------------------------------------------------
+
+void DxbcRegisters::Declare(const DxbcInstruction& declaration) {
+    constexpr uint32_t ImmediateBufferClass = 3; // the other data are comments and notes for debuggers
+    switch (declaration.Opcode()) {
+    case opCustomData:
+        if (declaration.Switches(21) == ImmediateBufferClass) DeclareImmediateBuffer(declaration.words);
+        break;
+    case opDeclareTemporaries:
+        temporaryCount = std::max(temporaryCount, WordOf(declaration, 0));
+        Require(temporaryCount <= MostRegisters, "there are too many temporaries");
+        break;
+    case opDeclareIndexableTemporary: {
+        const std::string name = "x" + to_string(WordOf(declaration, 0)),
+                          size = to_string(WordOf(declaration, 1));
+        DeclareArray(name, WordOf(declaration, 1));
+        indexableCount += SizeOf(name);
+        Require(indexableCount <= MostRegisters, "there are too many temporaries");
+        globals += "uvec4 " + name + "[" + size + "];\n";
+        break;
+    }
+    case opDeclareResource:
+        return DeclareTexture(declaration);
+    case opDeclareConstantBuffer:
+        return DeclareConstantBuffer(declaration.operands[0]);
+    case opDeclareInput:
+        return DeclareVertexInput(declaration.operands[0]);
+    case opDeclarePixelInput:
+        return DeclarePixelInput(declaration);
+    case opDeclareGeneratedInput:
+    case opDeclareSystemInput:
+    case opDeclareGeneratedPixelInput:
+    case opDeclareSystemPixelInput:
+        return DeclareSystemInput(declaration.operands[0], WordOf(declaration, 0));
+    case opDeclareOutput:
+        return DeclareOutput(declaration.operands[0]);
+    case opDeclareSystemOutput:
+        return DeclareSystemOutput(declaration.operands[0], WordOf(declaration, 0));
+    }
+}
+
+void DxbcRegisters::DeclareArray(const std::string& name, uint32_t size) {
+    Require(size > 0 && size <= MostRegisters, "the size of an array is out of range");
+    Require(arraySizes.emplace(name, size).second, "an array is declared twice");
+}
+
+// The device keeps a texture and its sampler on one stage, so the texture's number stands for both.
+void DxbcRegisters::DeclareTexture(const DxbcInstruction& declaration) {
+    constexpr uint32_t Texture2D = 3;
+    Require(declaration.Switches(5) == Texture2D, "dcl_resource is supported for 2D textures only");
+    const std::string number = to_string(NumberOf(declaration.operands[0], GpuTextureStages));
+    if (IsNew("t" + number))
+        globals += "layout(binding = " + number + ") uniform sampler2D t" + number + ";\n";
+}
+
+void DxbcRegisters::DeclareConstantBuffer(const DxbcOperand& operand) {
+    const uint32_t slot = NumberOf(operand, GpuConstantSlots), given = IndexOf(operand, 1).constant;
+    const uint32_t size = given ? given : MostRegisters; // 0 stands for unknown
+    const std::string name = "cb" + to_string(slot);
+    const std::string binding = to_string(slot + (stage == GpuStage::pixel ? GpuConstantSlots : 0));
+    DeclareArray(name + ".at", size);
+    globals += "layout(std140, binding = " + binding + ") uniform Constants" + binding + " { uvec4 at[" +
+               to_string(size) + "]; } " + name + ";\n";
+}
+
+void DxbcRegisters::DeclareImmediateBuffer(const std::vector<uint32_t>& words) {
+    DeclareArray("icb", uint32_t(words.size() / 4));
+    globals += "const uvec4 icb[] = uvec4[](";
+    for (size_t i = 0; i < words.size() / 4; i++)
+        globals += (i ? ",\n    " : "\n    ") + Literal(&words[i * 4]);
+    globals += ");\n";
+}
+
+void DxbcRegisters::Load(const DxbcOperand& operand, const std::string& bits) {
+    Require(operand.kind == DxbcRegister::input, "this kind of input is not supported");
+    arraySizes["v"] = std::max(arraySizes["v"], NumberOf(operand, MostPassed) + 1);
+    entry += "    " + Variable(operand) + Mask(operand) + " = " + bits + Mask(operand) + ";\n";
+}
+
+void DxbcRegisters::DeclareVertexInput(const DxbcOperand& operand) {
+    Require(stage == GpuStage::vertex, "this kind of input is not supported");
+    const auto input = std::ranges::find(inputs, NumberOf(operand), &DxbcInput::number);
+    Require(input != inputs.end(), "an input has no name");
+    const std::string name = InputName(*input);
+    const std::string type = input->componentType == 1   ? "uvec4"
+                             : input->componentType == 2 ? "ivec4"
+                                                         : "vec4";
+    if (IsNew(name)) globals += "in " + type + " " + name + ";\n";
+    Load(operand, (type == "vec4" ? "floatBitsToUint(" : "uvec4(") + name + ")");
+}
+
+// The stages meet by the numbers of their registers, and the pixel stage alone says how to interpolate.
+void DxbcRegisters::DeclarePixelInput(const DxbcInstruction& declaration) {
+    Require(stage == GpuStage::pixel, "this kind of input is not supported");
+    constexpr uint32_t Constant = 1;
+    const uint32_t mode = declaration.Switches(4);
+    const std::string number = to_string(NumberOf(declaration.operands[0])), name = "passed" + number;
+    if (IsNew(name))
+        globals += "layout(location = " + number + ") " + Interpolation(mode) + "in vec4 " + name + ";\n";
+    // At half a pixel, the centres of a sprite's pixels lie on the edges of its texels. The built-in shaders
+    // move their one coordinate off the edge; here any input may be one, and all are taken a little further
+    // right and down. Coordinates that do not come from the corners, as those into a palette, stay exact.
+    const std::string nudge = " + (dFdx(" + name + ") + dFdy(" + name + ")) / 512.0";
+    Load(declaration.operands[0], "floatBitsToUint(" + name + (mode == Constant ? "" : nudge) + ")");
+}
+
+// Textures hold their top row first, so that gl_FragCoord counts from the top as it is.
+void DxbcRegisters::DeclareSystemInput(const DxbcOperand& operand, uint32_t meaning) {
+    if (stage == GpuStage::vertex) {
+        if (meaning == vertexId) return Load(operand, "uvec4(gl_VertexID)");
+        if (meaning == instanceId) return Load(operand, "uvec4(gl_InstanceID)");
+    } else {
+        if (meaning == position)
+            return Load(operand, "floatBitsToUint(vec4(gl_FragCoord.xyz, 1.0 / gl_FragCoord.w))");
+        if (meaning == primitiveId) return Load(operand, "uvec4(gl_PrimitiveID)");
+        if (meaning == frontFace) return Load(operand, "Mask(bvec4(gl_FrontFacing))");
+    }
+    throw DxbcRefusal("the system value " + to_string(meaning) + " is not supported as an input");
+}
+
+void DxbcRegisters::DeclareOutput(const DxbcOperand& operand) {
+    if (stage == GpuStage::pixel && IsDepth(operand)) {
+        if (!IsNew("depth")) return;
+        globals += "uvec4 depth;\n";
+        exit += "    gl_FragDepth = uintBitsToFloat(depth.x);\n";
+        return;
+    }
+    Require(operand.kind == DxbcRegister::output, "this kind of output is not supported");
+    const uint32_t number = NumberOf(operand, stage == GpuStage::pixel ? MostTargets : MostPassed);
+    const std::string name = (stage == GpuStage::pixel ? "target" : "passed") + to_string(number);
+    arraySizes["o"] = std::max(arraySizes["o"], number + 1);
+    if (!IsNew(name)) return;
+    globals += "layout(location = " + to_string(number) + ") out vec4 " + name + ";\n";
+    exit += "    " + name + " = uintBitsToFloat(" + Variable(operand) + ");\n";
+}
+
+void DxbcRegisters::DeclareSystemOutput(const DxbcOperand& operand, uint32_t meaning) {
+    if (stage != GpuStage::vertex || meaning != position)
+        throw DxbcRefusal("the system value " + to_string(meaning) + " is not supported as an output");
+    DeclareOutput(operand);
+    exit += "    gl_Position = uintBitsToFloat(" + Variable(operand) + ");\n";
+}
+
+std::string DxbcRegisters::Declarations() const {
+    std::string text = globals;
+    for (const char* name : {"v", "o"})
+        if (arraySizes.contains(name))
+            text += "uvec4 " + std::string(name) + "[" + to_string(SizeOf(name)) + "];\n";
+    for (uint32_t i = 0; i < temporaryCount; i++)
+        text += "uvec4 r" + to_string(i) + ";\n";
+    return text;
+}
+
+// --- naming -----------------------------------------------------------------------------------------------
+
+uint32_t DxbcRegisters::SizeOf(const std::string& array) const {
+    const auto found = arraySizes.find(array);
+    Require(found != arraySizes.end(), "a register is not declared");
+    return found->second;
+}
+
+std::string DxbcRegisters::Place(const DxbcIndex& index) const {
+    return Read(index.computed[0]) + ".x + " + to_string(index.constant) + "u";
+}
+
+// A computed index stays inside the array, whatever the game's numbers are.
+std::string DxbcRegisters::Element(const std::string& array, const DxbcIndex& index) const {
+    const uint32_t size = SizeOf(array);
+    if (!index.computed.empty()) return array + "[min(" + Place(index) + ", " + to_string(size - 1) + "u)]";
+    Require(index.constant < size, "a register's number is out of range");
+    return array + "[" + to_string(index.constant) + "]";
+}
+
+std::string DxbcRegisters::ElementOrZero(const std::string& array, const DxbcIndex& index) const {
+    if (index.computed.empty()) return Element(array, index);
+    return "(" + Place(index) + " < " + to_string(SizeOf(array)) + "u ? " + Element(array, index) +
+           " : uvec4(0u))";
+}
+
+std::string DxbcRegisters::Variable(const DxbcOperand& operand) const {
+    switch (operand.kind) {
+    case DxbcRegister::temporary:
+        return "r" + to_string(NumberOf(operand, temporaryCount));
+    case DxbcRegister::input:
+        return Element("v", IndexOf(operand, 0));
+    case DxbcRegister::output:
+        return Element("o", IndexOf(operand, 0));
+    case DxbcRegister::indexableTemporary:
+        return Element("x" + to_string(NumberOf(operand)), IndexOf(operand, 1));
+    default:
+        if (IsDepth(operand) && declared.contains("depth")) return "depth";
+        throw DxbcRefusal("registers of kind " + to_string(int(operand.kind)) + " are not supported here");
+    }
+}
+
+std::string DxbcRegisters::Read(const DxbcOperand& operand) const {
+    switch (operand.kind) {
+    case DxbcRegister::immediate:
+        return Literal(operand.values.data());
+    case DxbcRegister::constantBuffer:
+        return ElementOrZero("cb" + to_string(NumberOf(operand)) + ".at", IndexOf(operand, 1)) +
+               Dxbc_Swizzle(operand);
+    case DxbcRegister::immediateBuffer:
+        return ElementOrZero("icb", IndexOf(operand, 0)) + Dxbc_Swizzle(operand);
+    default:
+        return Variable(operand) + Dxbc_Swizzle(operand);
+    }
+}
+
+std::string DxbcRegisters::Store(const DxbcOperand& operand, const std::string& bits) const {
+    return Variable(operand) + Mask(operand) + " = " + bits + Mask(operand) + ";";
+}
+
+std::string DxbcRegisters::Texture(const DxbcOperand& operand) const {
+    const std::string name = "t" + to_string(NumberOf(operand));
+    Require(operand.kind == DxbcRegister::texture && declared.contains(name), "a texture is not declared");
+    return name;
+}

@@ -1,0 +1,107 @@
+#include <gif_lib.h>
+
+#include "data/buffers/buffer_table.h"
+#include "graphics/view/view.h"
+#include "support/pictured_game.h"
+#include "support/shader_listings.h"
+
+namespace {
+
+class ImageSaving : public testing::Test {
+  protected:
+    static packer::GameBuilder LittleGame(const std::string& folder) {
+        setenv("XDG_DATA_HOME", folder.c_str(), 1);
+        packer::GameBuilder game;
+        game.sprites = {{.name = "spr_picture", .frames = {ColourfulPicture()}}};
+        game.rooms = {{.name = "room",
+                       .width = 64,
+                       .height = 48,
+                       .layers = {{.name = "Things", .sprites = {{"spr_picture", 8, 4}}}}}};
+        return game;
+    }
+    static std::string NewFolder() {
+        std::string name = std::filesystem::temp_directory_path() / "saves-XXXXXX";
+        return mkdtemp(name.data());
+    }
+    void SetUp() override { game.Frames(2); }
+    void TearDown() override {
+        std::filesystem::remove_all(folder);
+        unsetenv("XDG_DATA_HOME");
+    }
+    // Empty when there is no such file.
+    std::string Saved(const char* name) const {
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+            if (entry.path().filename() == name) return entry.path();
+        return "";
+    }
+
+    const std::string folder = NewFolder();
+    PicturedGame game{LittleGame(folder)};
+};
+
+TEST_F(ImageSaving, ScreensAreOpaqueAndCutToTheWindow) {
+    Start_Frame();
+    Call("draw_clear_alpha", {0x0000FF, 0.25});
+    Call("screen_save", {"whole.png"});
+    Call("screen_save_part", {"part.png", -10, -10, 30, 100});
+    Call("screen_save_part", {"beyond.png", 64, 0, 10, 10});
+    End_Frame(false);
+    Picture whole, part;
+    ASSERT_TRUE(Picture_Load(Saved("whole.png"), whole) && Picture_Load(Saved("part.png"), part));
+    EXPECT_EQ(whole.pixels, std::vector<uint32_t>(64 * 48, 0xFF0000FF));
+    EXPECT_EQ(std::pair(part.width, part.height), std::pair(20, 48));
+    EXPECT_EQ(Saved("beyond.png"), "");
+}
+
+TEST_F(ImageSaving, AnimationsHoldTheirFrames) {
+    const int surface = ApplicationSurface.surface;
+    const Picture shown = game.PictureOf(surface);
+    Check({
+        {"gif_open", {64}, "error: gif_open: must specify dimensions for gif"},
+        {"gif_open", {0, 10}, "-1"},
+        {"gif_open", {70000, 1}, "-1"},
+        {"gif_open", {64, 48, 0xFFFFFF}, "0"},
+        {"gif_open", {20, 25}, "1"},
+        {"gif_add_surface", {1, surface, 1}, "error: Gif too small"},
+        {"gif_add_surface", {0, 999, 1}, "-1"},
+        {"gif_add_surface", {0, surface, 300, 0, 0, 3}, "0"},
+        {"gif_add_surface", {0, surface, 2, 0, 0, 1}, "0"},
+        {"gif_add_surface", {0, surface, 2, 8, -2, 0}, "0"},
+        {"gif_save", {0, "film.gif"}, "0"},
+        {"gif_save", {0, "film.gif"}, "-1"},
+        {"gif_open", {1, 1}, "0"},
+        {"gif_save", {0, "/no/such/place.gif"}, "-1"},
+    });
+    const IBuffer* small = Buffer_Get(int(Call("gif_save_buffer", {1}).real));
+    EXPECT_EQ(std::string(small->data, small->data + 6), "GIF89a");
+    EXPECT_EQ(small->data[small->size - 1], ';');
+
+    int error = 0;
+    GifFileType* film = DGifOpenFileName(Saved("film.gif").c_str(), &error);
+    ASSERT_TRUE(film && DGifSlurp(film));
+    ASSERT_EQ(film->ImageCount, 3);
+    EXPECT_EQ(film->SBackGroundColor, 255);
+    auto colourAt = [&](int frame, int x, int y) {
+        const SavedImage& image = film->SavedImages[frame];
+        const GifColorType colour = image.ImageDesc.ColorMap->Colors[image.RasterBits[y * 64 + x]];
+        return 0xFF000000 | colour.Blue << 16 | colour.Green << 8 | colour.Red;
+    };
+    int distance = 0;
+    for (int i = 0; i < 64 * 48; i++)
+        distance += Pixel_Distance(colourAt(0, i % 64, i / 64), shown.pixels[size_t(i)]);
+    EXPECT_LT(distance, 64 * 48 * 4);
+    EXPECT_EQ(colourAt(1, 0, 0), 0xFF000000);
+    EXPECT_EQ(colourAt(2, 0, 0), 0xFFDFEFEF);  // outside the surface
+    EXPECT_EQ(colourAt(2, 31, 6), 0xFF5F0FEF); // the sprite's upper right corner
+
+    const SavedImage& first = film->SavedImages[0];
+    ASSERT_EQ(first.ExtensionBlockCount, 3);
+    EXPECT_EQ(std::string(first.ExtensionBlocks[0].Bytes, first.ExtensionBlocks[0].Bytes + 11),
+              "NETSCAPE2.0");
+    EXPECT_EQ(std::vector(first.ExtensionBlocks[2].Bytes, first.ExtensionBlocks[2].Bytes + 4),
+              (std::vector<uint8_t>{0, 44, 1, 255}));
+    EXPECT_EQ(film->SavedImages[2].ExtensionBlockCount, 3);
+    DGifCloseFile(film, &error);
+}
+
+} // namespace

@@ -1,0 +1,185 @@
+#include "graphics/view/view.h"
+#include "support/pictured_game.h"
+#include "support/shader_listings.h"
+#include "value/collector/collector.h"
+
+namespace {
+
+using packer::EffectValue;
+
+// A constructor whose methods note that they ran; "layer_end" draws as well.
+std::vector<packer::Script> MarkerEffect() {
+    std::vector<packer::Script> scripts = {{.name = "effect_marker", .constructor = true}};
+    for (const std::string method :
+         {"step", "layer_begin", "layer_end", "room_start", "room_end", "cleanup"}) {
+        scripts[0].code.text += "push.i function on_" + method +
+                                "\nconv.i.v\npush.i.e -1\nconv.i.v\ncall.i method 2\npop.v.v self." + method +
+                                "\n";
+        const std::string plainDrawOnly =
+            "push.v builtin.event_number\npush.i.e 0\nset.i.v ==\nbt go\nexit.i\ngo:\n";
+        const std::string drawing = "push.v self.place\npush.v self.place\npush.i.e 0\nconv.i.v\ndup.v "
+                                    "1\ncall.i draw_sprite 4\npopz.v\n";
+        scripts.push_back({"on_" + method, (method.starts_with("layer") ? plainDrawOnly : "") + Note(method) +
+                                               (method == "layer_end" ? drawing : "")});
+    }
+    return scripts;
+}
+
+packer::GameBuilder GameWithEffects(std::vector<packer::Layer> layers) {
+    packer::GameBuilder game;
+    game.sprites = {{.name = "spr_picture", .frames = {ColourfulPicture()}}};
+    game.scripts = MarkerEffect();
+    game.shaders = {
+        GreyShader("_filter_grey_shader"),
+        SpriteShader("_filter_tint_shader", "uniform tint, float4, cb0[0]",
+                     "mul r0.xyzw, r0.xyzw, cb0[0].xyzw"),
+        SpriteShader("_filter_all_shader", R"(
+            uniform zv_pTime, float, cb0[0].x
+            uniform zv_pPreMultiplyAlpha, float, cb0[0].y
+            uniform zv_pCamOffset, float2, cb0[0].z
+            uniform zv_pSurfaceDimensions, float2, cb0[1].x
+            uniform zv_pSurfaceTexelSize, float2, cb0[1].z
+            uniform noiseDimensions, float2, cb0[2].x
+            uniform noiseTexelSize, float2, cb0[2].z
+            uniform on, bool, cb0[3].x
+            uniform steps, int2, cb0[3].y
+            dcl_sampler s2, sampler__noise)",
+                     ""),
+    };
+    game.effects = {
+        {"_filter_tint", R"({"name": "_filter_tint", "type": "filter",
+            "parameters": [{"name": "tint", "type": "float", "elements": 4, "defaults": [1, 1, 0.5]}]})"},
+        {"_filter_all", R"({"name": "_filter_all", "type": "filter", "parameters": [7,
+            {"name": "huge", "type": "float", "elements": 2000000000, "arraysize": 2000000000, "default": [1]},
+            {"name": "on", "type": "bool", "elements": 1, "default": true},
+            {"name": "steps", "type": "int", "elements": 1, "arraysize": 2, "default": [3, 4, 5]},
+            {"name": "noise", "type": "sampler", "elements": 1, "default": "spr_picture", "options": "filter|repeat"}]})"},
+        {"effect_marker", R"({"name": "effect_marker", "type": "effect",
+            "parameters": [{"name": "place", "type": "float", "elements": 1, "default": 5}]})"},
+    };
+    game.rooms = {{.name = "room_first", .width = 160, .height = 64, .layers = std::move(layers)},
+                  {.name = "room_second", .width = 160, .height = 64}};
+    return game;
+}
+
+TEST(LayerEffects, DrawTheSamePictureAfterARestartAndALostDevice) {
+    auto at = [](int x, uint32_t colour = packer::OPAQUE_WHITE) {
+        return std::vector<packer::SpriteElement>{
+            {.sprite = "spr_picture", .x = x + 100, .y = 8, .colour = colour}};
+    };
+    packer::GameBuilder described = GameWithEffects({
+        {.name = "Marked", .effect = {{"effect_marker", {{EffectValue::number, "place", "-20"}}}}},
+        {.name = "Shaded", .sprites = at(120)},
+        {.name = "Tinted",
+         .effect = {{"_filter_tint", {{EffectValue::colour, "tint", "#FF00FF00"}}}},
+         .sprites = at(64, 0xC0FFFFFF)},
+        {.name = "Plain", .sprites = at(44)},
+        {.name = "filter_grey"},
+        {.name = "Behind", .sprites = at(24)},
+        {.name = "Ground", .background = {{.colour = 0xFF803010}}},
+    });
+    // Two views side by side in the same surface: each is filtered once, in its own place.
+    described.windowWidth = 240;
+    described.windowHeight = 64;
+    described.rooms[0].views = {
+        {.x = 100, .width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
+        {.x = -30, .y = -30, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+    PicturedGame game(described);
+    auto picture = [&] {
+        game.Frames(2);
+        Call("layer_shader", {"Shaded", 0});
+        game.Frames(1);
+        return game.PictureOf(ApplicationSurface.surface);
+    };
+    EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
+    Call("game_restart");
+    EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
+    GR_D3D_RecreateDevice();
+    EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
+}
+
+TEST(LayerEffects, ConstructorsAreCalledThroughTheirLife) {
+    PlayedGame game(GameWithEffects({{.name = "Marked", .effect = {{"effect_marker"}}}, {.name = "Other"}}));
+    EXPECT_EQ(game.FrameNotes(), "room_start step layer_begin layer_end");
+    Call("layer_set_fx", {"other", Call("layer_get_fx", {"Marked"})});
+    Call("layer_enable_fx", {"Marked", false});
+    GC_Collect();
+    EXPECT_EQ(game.FrameNotes(), "step layer_begin layer_end");
+    Call("layer_enable_fx", {"Marked", true});
+    EXPECT_EQ(game.FrameNotes(), "step layer_begin layer_end layer_begin layer_end");
+    Call("layer_clear_fx", {"Other"});
+    Call("room_goto", {1});
+    EXPECT_EQ(game.FrameNotes(2), "layer_begin layer_end room_end"); // the room is drawn once more
+
+    Call("fx_create", {"effect_marker"});
+    GC_Collect();
+    EXPECT_EQ(game.TakeNotes(), "cleanup");
+}
+
+TEST(LayerEffects, FiltersGetTheirUniformsAndShareTheirSurfaces) {
+    packer::GameBuilder described =
+        GameWithEffects({{.name = "Filtered", .effect = {{"_filter_all"}}}, {.name = "filter_grey"}});
+    described.rooms[0].views = {
+        {.x = 3, .y = 5, .width = 160, .height = 64, .portWidth = 160, .portHeight = 64}};
+    PlayedGame game(described);
+    struct Constants {
+        std::array<float, 12> reals;
+        std::array<int, 3> whole;
+    };
+    // Nothing draws afterwards, so that the filter's constants are still there.
+    ApplicationSurface.drawEnabled = false;
+    Call("fx_set_single_layer", {Call("layer_get_fx", {"Filtered"}), true});
+    game.Frames(3, 250'000);
+    const auto constants = static_cast<GpuRecorder&>(*GR_Device()).ConstantsAt<Constants>(GpuStage::pixel, 0);
+    EXPECT_EQ(constants.reals, (std::array<float, 12>{0.5, 1, 3, 5, 160, 64, 1.0f / 160, 1.0f / 64, 32, 32,
+                                                      1.0f / 32, 1.0f / 32}));
+    EXPECT_EQ(constants.whole, (std::array{1, 3, 4}));
+    Check({{"shader_current", {}, "-1"},
+           {"gpu_get_texrepeat_ext", {2}, Show(Call("gpu_get_texrepeat_ext", {3}))}});
+
+    EXPECT_EQ(Surface_LiveCount(), 2);
+    Call("room_goto", {1});
+    game.Frames(5);
+    EXPECT_EQ(Surface_LiveCount(), 1);
+}
+
+TEST(LayerEffects, AnswersAndErrors) {
+    PlayedGame game(GameWithEffects({{.name = "Layer"}}));
+    GlobalObject->AddString("mine_info", R"({"name": "_filter_grey", "type": "filter",
+        "parameters": [{"name": "amount", "type": "float", "elements": 1}]})",
+                            PROPERTY_NORMAL);
+    GlobalObject->AddString("broken_info", "{", PROPERTY_NORMAL);
+    const Value all = Call("fx_create", {"_filter_all"}), tint = Call("fx_create", {"_filter_tint"});
+    const Value grey = Call("fx_create", {"_filter_grey"}), before = Call("fx_get_parameters", {tint});
+    Check({
+        {"fx_create", {"effect_unknown"}, "-1"},
+        {"fx_create", {"unknown"}, "-1"},
+        {"fx_create", {"broken"}, "error: JSON parse error"},
+        {"fx_get_parameter_names", {Call("fx_create", {"mine"})}, "['amount']"},
+        {"fx_get_name", {all}, "'_filter_all'"},
+        {"fx_get_parameter_names", {all}, "['on' 'steps' 'noise']"},
+        {"fx_get_parameter_names", {grey}, "-1"},
+        {"fx_get_parameters", {grey}, "-1"},
+        {"fx_get_parameter", {tint, "step"}, "-1"},
+        {"fx_set_parameter", {tint, "tint", 4, 3, 2, 1}, "-1"},
+        {"fx_get_parameter", {tint, "tint"}, "[4 3 2 1]"},
+        {"fx_set_parameters", {tint, before}, "-1"},
+        {"fx_get_parameter", {tint, "tint"}, "[1 1 0.5 0]"},
+        {"fx_set_parameter", {tint, "zvAffectsSingleLayerOnly", 1}, "-1"},
+        {"fx_get_single_layer", {tint}, "false"},
+        {"layer_get_fx", {"Layer"}, "-1"},
+        {"layer_fx_is_enabled", {"Nowhere"}, "true"},
+        {"fx_get_name", {before}, "error: fx_get_name() - parameter should be an FX object"},
+        {"fx_set_parameter", {tint, "tint"}, "error: fx_set_parameter() - wrong number of arguments"},
+        {"fx_set_parameter",
+         {1, "tint", 1},
+         "error: fx_set_parameter() - first parameter should be an FX object"},
+        {"fx_set_parameters",
+         {tint, 1},
+         "error: fx_set_parameters() - second parameter should be a parameter struct"},
+        {"layer_set_fx", {"Nowhere", 1}, "error: layer_set_fx() - second parameter should be an FX object"},
+        {"layer_clear_fx", {}, "error: layer_clear_fx() - wrong number of arguments"},
+    });
+}
+
+} // namespace
