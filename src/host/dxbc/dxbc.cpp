@@ -148,8 +148,9 @@ std::string Translator::Translate() {
             AddLine(instruction.Opcode(), Statement(instruction, operation));
     }
     if (!openBlocks.empty()) throw DxbcRefusal("a block does not end");
-    return "#version 450 core\n" + registers.Declarations() + DxbcHelperFunctions + "void Run() {\n" + body +
-           "}\nvoid main() {\n" + registers.Entry() + "    Run();\n" + registers.Exit() + "}\n";
+    const std::string functions = "void Run() {\n" + body + "}\nvoid main() {\n" + registers.Entry() +
+                                  "    Run();\n" + registers.Exit() + "}\n";
+    return "#version 450 core\n" + registers.Declarations() + Dxbc_HelpersOf(functions) + functions;
 }
 
 } // namespace

@@ -147,6 +147,61 @@ constexpr DxbcOperation Operations[] = {
     {106, "", ""}, // dcl_globalFlags
 };
 
+// They give an answer where DXBC has one and GLSL leaves it open. Each calls only those before it.
+constexpr std::string_view HelperFunctions[] = {
+    R"(
+uvec4 Mask(bvec4 truth) { return mix(uvec4(0u), uvec4(~0u), truth); })",
+    R"(
+uvec4 Ones(uvec4 count) { return (uvec4(1u) << (count & 31u)) - 1u; })",
+    R"(
+ivec4 FromTop(ivec4 place) { return mix(31 - place, place, lessThan(place, ivec4(0))); })",
+    R"(
+uvec4 HighProduct(uvec4 a, uvec4 b) { // umulExtended has given wrong answers on Mesa
+    uvec4 first = (a >> 16) * (b & 0xFFFFu) + ((a & 0xFFFFu) * (b & 0xFFFFu) >> 16);
+    uvec4 second = (a & 0xFFFFu) * (b >> 16) + (first & 0xFFFFu);
+    return (a >> 16) * (b >> 16) + (first >> 16) + (second >> 16);
+})",
+    R"(
+ivec4 HighProduct(ivec4 a, ivec4 b) { return ivec4(HighProduct(uvec4(a), uvec4(b))) - (a >> 31 & b) - (b >> 31 & a); })",
+    R"(
+ivec4 SignedField(ivec4 width, ivec4 place, ivec4 bits) {
+    ivec4 above = 32 - clamp(width, ivec4(1), 32 - place);
+    return mix(ivec4(0), bits << (above - place) >> above, bvec4(width));
+})",
+    R"(
+ivec4 ToSigned(vec4 x) {
+    ivec4 whole = mix(ivec4(max(x, -2147483648.0)), ivec4(0x7FFFFFFF), greaterThanEqual(x, vec4(2147483648.0)));
+    return mix(whole, ivec4(0), isnan(x));
+})",
+    R"(
+uvec4 ToUnsigned(vec4 x) {
+    return mix(uvec4(0u), uvec4(x), greaterThan(x, vec4(0.0))) | Mask(greaterThanEqual(x, vec4(4294967296.0)));
+})",
+    R"(
+uvec4 ToHalves(vec4 x) {
+    uint first = packHalf2x16(x.xy), second = packHalf2x16(x.zw);
+    return uvec4(first, first >> 16, second, second >> 16) & 0xFFFFu;
+})",
+    R"(
+vec4 FromHalves(uvec4 x) {
+    return vec4(unpackHalf2x16(x.x).x, unpackHalf2x16(x.y).x, unpackHalf2x16(x.z).x, unpackHalf2x16(x.w).x);
+})",
+    R"(
+ivec2 Size(sampler2D picture, int level) {
+    return uint(level) < uint(textureQueryLevels(picture)) ? textureSize(picture, level) : ivec2(0);
+})",
+    R"(
+vec4 Texel(sampler2D picture, ivec2 at, int level) {
+    return all(lessThan(uvec2(at), uvec2(Size(picture, level)))) ? texelFetch(picture, at, level) : vec4(0.0);
+})",
+    R"(
+uvec4 Measure(sampler2D picture, int level, int form) {
+    ivec4 size = ivec4(Size(picture, level), 0, textureQueryLevels(picture));
+    if (form == 2) return uvec4(size);
+    return floatBitsToUint(form == 1 ? vec4(1.0 / vec2(size.xy), size.zw) : vec4(size));
+})",
+};
+
 // For the log. The comparing reads are among them because the device has no sampler that compares.
 struct Unsupported {
     uint32_t first;
@@ -193,44 +248,13 @@ const DxbcOperation& Dxbc_FindOperation(uint32_t opcode) {
     return *found;
 }
 
-// They give an answer where DXBC has one and GLSL leaves it open.
-const char* const DxbcHelperFunctions = R"(
-uvec4 Mask(bvec4 truth) { return mix(uvec4(0u), uvec4(~0u), truth); }
-uvec4 Ones(uvec4 count) { return (uvec4(1u) << (count & 31u)) - 1u; }
-ivec4 FromTop(ivec4 place) { return mix(31 - place, place, lessThan(place, ivec4(0))); }
-uvec4 HighProduct(uvec4 a, uvec4 b) { // umulExtended has given wrong answers on Mesa
-    uvec4 first = (a >> 16) * (b & 0xFFFFu) + ((a & 0xFFFFu) * (b & 0xFFFFu) >> 16);
-    uvec4 second = (a & 0xFFFFu) * (b >> 16) + (first & 0xFFFFu);
-    return (a >> 16) * (b >> 16) + (first >> 16) + (second >> 16);
+std::string Dxbc_HelpersOf(const std::string& code) {
+    std::string helpers;
+    for (auto helper = std::rbegin(HelperFunctions); helper != std::rend(HelperFunctions); ++helper) {
+        const size_t begin = helper->find(' ') + 1;
+        const std::string_view call = helper->substr(begin, helper->find('(') + 1 - begin);
+        if (code.find(call) != std::string::npos || helpers.find(call) != std::string::npos)
+            helpers.insert(0, *helper);
+    }
+    return helpers + "\n";
 }
-ivec4 HighProduct(ivec4 a, ivec4 b) { return ivec4(HighProduct(uvec4(a), uvec4(b))) - (a >> 31 & b) - (b >> 31 & a); }
-ivec4 SignedField(ivec4 width, ivec4 place, ivec4 bits) {
-    ivec4 above = 32 - clamp(width, ivec4(1), 32 - place);
-    return mix(ivec4(0), bits << (above - place) >> above, bvec4(width));
-}
-ivec4 ToSigned(vec4 x) {
-    ivec4 whole = mix(ivec4(max(x, -2147483648.0)), ivec4(0x7FFFFFFF), greaterThanEqual(x, vec4(2147483648.0)));
-    return mix(whole, ivec4(0), isnan(x));
-}
-uvec4 ToUnsigned(vec4 x) {
-    return mix(uvec4(0u), uvec4(x), greaterThan(x, vec4(0.0))) | Mask(greaterThanEqual(x, vec4(4294967296.0)));
-}
-uvec4 ToHalves(vec4 x) {
-    uint first = packHalf2x16(x.xy), second = packHalf2x16(x.zw);
-    return uvec4(first, first >> 16, second, second >> 16) & 0xFFFFu;
-}
-vec4 FromHalves(uvec4 x) {
-    return vec4(unpackHalf2x16(x.x).x, unpackHalf2x16(x.y).x, unpackHalf2x16(x.z).x, unpackHalf2x16(x.w).x);
-}
-ivec2 Size(sampler2D picture, int level) {
-    return uint(level) < uint(textureQueryLevels(picture)) ? textureSize(picture, level) : ivec2(0);
-}
-vec4 Texel(sampler2D picture, ivec2 at, int level) {
-    return all(lessThan(uvec2(at), uvec2(Size(picture, level)))) ? texelFetch(picture, at, level) : vec4(0.0);
-}
-uvec4 Measure(sampler2D picture, int level, int form) {
-    ivec4 size = ivec4(Size(picture, level), 0, textureQueryLevels(picture));
-    if (form == 2) return uvec4(size);
-    return floatBitsToUint(form == 1 ? vec4(1.0 / vec2(size.xy), size.zw) : vec4(size));
-}
-)";

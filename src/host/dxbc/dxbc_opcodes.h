@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 // Those that the translator has to tell apart.
@@ -44,4 +45,5 @@ struct DxbcOperation {
 
 const DxbcOperation& Dxbc_FindOperation(uint32_t opcode); // throws a DxbcRefusal that names the instruction
 
-extern const char* const DxbcHelperFunctions; // which the expressions call
+// The functions that these expressions call in the code. Even unused ones would cost the driver time.
+std::string Dxbc_HelpersOf(const std::string& code);
