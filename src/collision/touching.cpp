@@ -179,22 +179,23 @@ bool BoxesTouch(const CInstance& first, const CInstance& second) {
 }
 
 // An instance with a mask of its own collides by that, whatever its skeleton does.
-CSkeletonInstance* GetCollidingSkeleton(CInstance& instance) {
-    return instance.mask_index < 0 ? instance.GetSkeletonInstance() : nullptr;
+bool CollidesBySkeleton(CInstance& instance) {
+    return instance.mask_index < 0 && instance.GetSkeletonInstance();
 }
 
-bool Collision_Skeleton(CInstance& first, CSkeletonInstance& skeleton, CInstance& second) {
+bool Collision_Skeleton(CInstance& first, CInstance& second) {
     RefreshBox(first);
     RefreshBox(second);
     if (!BoxesTouch(first, second)) return false;
     CSprite* sprite = GetTouchableSprite(second);
-    if (!sprite) return false;
+    CSkeletonInstance* skeleton = first.GetSkeletonInstance(); // its events may have given it another sprite
+    if (!sprite || !skeleton) return false;
     const CSprite* ownSprite = Sprite_Get(first.sprite_index);
     if (!(ownSprite && ownSprite->precise) && !sprite->precise) return true;
     const SkeletonPose pose = SkeletonPose(first);
     if (CSkeletonInstance* other = second.GetSkeletonInstance())
-        return skeleton.CollideSkeleton(pose, *other, SkeletonPose(second));
-    return skeleton.CollideMask(pose, *sprite, GetMaskPose(second));
+        return skeleton->CollideSkeleton(pose, *other, SkeletonPose(second));
+    return skeleton->CollideMask(pose, *sprite, GetMaskPose(second));
 }
 
 } // namespace
@@ -202,10 +203,8 @@ bool Collision_Skeleton(CInstance& first, CSkeletonInstance& skeleton, CInstance
 bool Collision_Instance(CInstance* first, CInstance* second, bool refresh) {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_COLLISION_INSTANCE);
     if (first == second || first->Has(INSTANCE_DEAD) || second->Has(INSTANCE_DEAD)) return false;
-    if (CSkeletonInstance* skeleton = GetCollidingSkeleton(*first))
-        return Collision_Skeleton(*first, *skeleton, *second);
-    if (CSkeletonInstance* skeleton = GetCollidingSkeleton(*second))
-        return Collision_Skeleton(*second, *skeleton, *first);
+    if (CollidesBySkeleton(*first)) return Collision_Skeleton(*first, *second);
+    if (CollidesBySkeleton(*second)) return Collision_Skeleton(*second, *first);
 
     if (refresh)
         for (CInstance* instance : {second, first})

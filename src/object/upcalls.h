@@ -6,15 +6,17 @@
 
 class CInstance;
 class CSkeletonInstance;
+class CSprite;
 class RoomLayer;
 class WZObjectBase;
 
 // --- skeleton
 
-CSkeletonInstance* Skeleton_NewInstance(int sprite); // for a sprite that has a skeleton
+CSkeletonInstance* Skeleton_NewInstance(int sprite); // null unless the sprite has a skeleton
 CSkeletonInstance* Skeleton_CopyInstance(const CSkeletonInstance* skeleton);
 void Skeleton_DeleteInstance(CSkeletonInstance* skeleton);
-int Skeleton_GetFrameCount(const CSkeletonInstance* skeleton); // of the animation that it plays
+bool Skeleton_IsOfSprite(const CSkeletonInstance* skeleton, const CSprite& sprite); // until that is replaced
+float Skeleton_GetFrameCount(const CSkeletonInstance* skeleton, const CSprite& sprite); // of what it plays
 void Skeleton_ScaleFrame(CSkeletonInstance* skeleton, float factor);
 
 // --- collision

@@ -10,6 +10,7 @@
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/upcalls.h"
+#include "skeleton/upcalls.h"
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 
@@ -31,6 +32,10 @@ void Room_SetCurrent(CRoom* room) {
     CurrentRoom = room;
     CurrentInstances = room;
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
+}
+
+std::optional<int> Room_GetCurrentSpeed() {
+    return CurrentRoom ? std::optional(CurrentRoom->room_speed) : std::nullopt;
 }
 
 bool Room_GetCurrentSize(int& width, int& height) {

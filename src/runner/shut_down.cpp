@@ -53,10 +53,10 @@
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "script/variables.h"
+#include "skeleton/skeleton_drawing.h"
 #include "sprite/backgrounds.h"
-#include "sprite/sprite_drawing.h"
 #include "sprite/sprites.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 #include "value/collector/collector.h"
@@ -122,7 +122,8 @@ void ResetDrawingSettings() {
     GR_SetMatrix(matrixWorld, IdentityMatrix);
     GR_Light_ResetAll();
     GR_Depth = 0;
-    CullingDisabled = CornerIdsEnabled = SkeletonBlendModes = false;
+    CullingDisabled = CornerIdsEnabled = false;
+    Skeleton_ResetDrawing();
     VectorEdges = {};
 }
 

@@ -10,6 +10,9 @@ CSequence* Sequence_LoadForSprite(ByteReader, const ByteReader&, SequenceOrigin&
     return nullptr;
 }
 void Sequence_ReleaseFromSprite(CSequence*) {}
+SequenceSpeed Sequence_GetSpeed(const CSequence&) { return {}; }
+void Sequence_SetSpeed(CSequence&, SequenceSpeed) {}
+std::vector<SequenceMessage> Sequence_ListMessages(const CSequence&) { return {}; }
 int Sequence_CountFrameKeys(const CSequence&) { return 0; }
 SequenceFrameKey Sequence_GetFrameKey(const CSequence&, int) { return {}; }
 

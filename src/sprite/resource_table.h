@@ -56,6 +56,9 @@ template<class Resource> class ResourceTable {
     void Replace(int32_t index, std::unique_ptr<Resource> resource) { // the name stays
         slots[static_cast<size_t>(index)].resource = std::move(resource);
     }
+    void Refill(int32_t index, std::unique_ptr<Resource> resource, std::string name) {
+        slots[static_cast<size_t>(index)] = {std::move(resource), std::move(name)};
+    }
     void Delete(int32_t index) { slots[static_cast<size_t>(index)] = {}; }
 
   private:

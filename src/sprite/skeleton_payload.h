@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 struct SkeletonPage {
@@ -14,4 +15,13 @@ struct SkeletonPage {
 struct SkeletonPayload {
     std::span<const uint8_t> skeletonText, atlasText;
     std::vector<SkeletonPage> pages;
+};
+
+// Each text is stored with a running key added to its bytes. Whoever writes data files uses the same.
+class SkeletonTextKey {
+  public:
+    uint8_t Next() { return std::exchange(key, static_cast<uint8_t>(key * (key + 1))); }
+
+  private:
+    uint8_t key = 90;
 };

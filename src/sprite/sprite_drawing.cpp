@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "core/consoles.h"
 #include "core/game_format.h"
@@ -10,6 +9,7 @@
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/view/view.h"
 #include "script/errors.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/upcalls.h"
 
 CInstance* g_pDrawInstance = nullptr;
@@ -21,13 +21,8 @@ float ToRadians(float degrees) { return degrees * 3.1415927f / 180; }
 
 // --- which frame -------------------------------------------------------------------------------------------
 
-int32_t WrapFrame(int32_t frame, int32_t count) {
-    frame %= count;
-    return frame < 0 ? frame + count : frame;
-}
-
 // For positions without a fraction. What is no number shows the first frame.
-int32_t WrapFrame(float frame, int32_t count) {
+int32_t WrapPosition(float frame, int32_t count) {
     if (frame >= 0 && frame < static_cast<float>(count)) return static_cast<int32_t>(frame);
     const float wrapped = Sprite_WrapFrame(frame, static_cast<float>(count));
     return wrapped >= 0 && wrapped < static_cast<float>(count) ? static_cast<int32_t>(wrapped) : 0;
@@ -53,24 +48,13 @@ bool IsVisible(float x, float y, float radius) {
 
 bool IsSpriteVisible(const CSprite& sprite, float x, float y, float xScale = 1, float yScale = 1) {
     const float radius = static_cast<float>(sprite.cullRadius);
-    return sprite.type == SPRITE_SKELETON ||
-           IsVisible(x, y, std::max(std::abs(radius * xScale), std::abs(radius * yScale)));
+    return IsVisible(x, y, std::max(std::abs(radius * xScale), std::abs(radius * yScale)));
 }
 
 // --- what can be drawn -------------------------------------------------------------------------------------
 
 bool IsPlainBitmap(const CSprite& sprite) {
     return sprite.type == SPRITE_BITMAP && !sprite.DrawsNineSlices();
-}
-
-// Said once for each sprite, not in every frame.
-void ReportNotAvailable(const CSprite& sprite) {
-    if (std::exchange(sprite.reportedUndrawable, true)) return;
-    const char* kind = sprite.type == SPRITE_VECTOR     ? "vector shapes"
-                       : sprite.type == SPRITE_SKELETON ? "a skeleton"
-                                                        : "nine slices";
-    OutputConsole.Output("Sprite %s is not drawn: it has %s, which are not available yet\n", sprite.name,
-                         kind);
 }
 
 // Game code that cuts a frame into pieces of its own must not do so with a sprite that is drawn in slices.
@@ -107,15 +91,31 @@ void DrawFrame(const CSprite& sprite, int32_t frame, const Marks& marks, DrawEnt
     if (!drawTexture(texture, arguments...)) ReportFailure(sprite, marks.byTexture);
 }
 
+void DrawVectorOrSlices(const CSprite& sprite, int32_t frame, float x, float y, float xScale, float yScale,
+                        float angle, uint32_t colour, float alpha) {
+    if (sprite.type == SPRITE_VECTOR)
+        sprite.DrawVector(frame, float(sprite.xOrigin), float(sprite.yOrigin), x, y, xScale, yScale, angle,
+                          colour, alpha);
+    else
+        sprite.nineSlice->Draw(x, y, float(sprite.width) * xScale, float(sprite.height) * yScale, angle,
+                               colour, alpha, frame, &sprite, false);
+}
+
+void DrawSkeletonOf(CInstance* instance, const CSprite& sprite, const InstanceLook& look) {
+    const DrawInstanceScope drawing(instance);
+    Skeleton_DrawSprite(sprite, Skeleton_GetFramePosition(sprite, Instance_GetImageIndex(instance)), look);
+}
+
 void DrawTransformed(const CSprite& sprite, int32_t frame, const Marks& marks, float x, float y, float xScale,
                      float yScale, float angle, uint32_t colour, float alpha) {
-    if (!IsPlainBitmap(sprite)) return ReportNotAvailable(sprite);
+    if (!IsPlainBitmap(sprite))
+        return DrawVectorOrSlices(sprite, frame, x, y, xScale, yScale, angle, colour, alpha);
     DrawFrame(sprite, frame, marks, GR_TPE_DrawExt, GR_Texture_DrawExt, float(sprite.xOrigin),
               float(sprite.yOrigin), x, y, xScale, yScale, ToRadians(angle), colour, alpha);
 }
 
 void DrawUntransformed(const CSprite& sprite, int32_t frame, const Marks& marks, float x, float y) {
-    if (!IsPlainBitmap(sprite)) return ReportNotAvailable(sprite);
+    if (!IsPlainBitmap(sprite)) return DrawVectorOrSlices(sprite, frame, x, y, 1, 1, 0, 0xFFFFFF, 1);
     DrawFrame(sprite, frame, marks, GR_TPE_Draw, GR_Texture_Draw, x - float(sprite.xOrigin),
               y - float(sprite.yOrigin));
 }
@@ -128,33 +128,41 @@ void SpriteDraw(const CSprite* sprite, float frame, float x, float y, float xSca
                 uint32_t colour, float alpha) {
     if (!HasFrame(*sprite, frame)) return;
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW);
+    if (sprite->type == SPRITE_SKELETON)
+        return Skeleton_DrawSprite(*sprite, Skeleton_GetFramePosition(*sprite, frame),
+                                   {sprite->index, x, y, xScale, yScale, angle, colour, alpha});
     if (!IsSpriteVisible(*sprite, x, y, xScale, yScale)) return;
-    DrawTransformed(*sprite, WrapFrame(std::floor(frame), sprite->frameCount), {"", ""}, x, y, xScale, yScale,
-                    angle, colour, alpha);
+    DrawTransformed(*sprite, WrapPosition(std::floor(frame), sprite->frameCount), {"", ""}, x, y, xScale,
+                    yScale, angle, colour, alpha);
 }
 
 void CSprite::DrawInstance(CInstance* instance) const {
     if (frameCount <= 0) return;
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW);
     const InstanceLook look = Instance_GetLook(instance);
+    if (type == SPRITE_SKELETON) return DrawSkeletonOf(instance, *this, look);
     if (!IsSpriteVisible(*this, look.x, look.y, look.xScale, look.yScale)) return;
     const float frame = std::trunc(Instance_GetImageIndex(instance));
-    DrawTransformed(*this, WrapFrame(frame, frameCount), {"(3) ", "(4) "}, look.x, look.y, look.xScale,
+    DrawTransformed(*this, WrapPosition(frame, frameCount), {"(3) ", "(4) "}, look.x, look.y, look.xScale,
                     look.yScale, look.angle, look.blend, look.alpha);
 }
 
 void SpriteDrawSimple(const CSprite* sprite, int32_t frame, float x, float y) {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW_SIMPLE);
-    if (!HasFrame(*sprite, float(frame)) || !IsSpriteVisible(*sprite, x, y)) return;
-    DrawUntransformed(*sprite, WrapFrame(frame, sprite->frameCount), {"(7) ", "(6) "}, x, y);
+    if (!HasFrame(*sprite, float(frame))) return;
+    if (sprite->type == SPRITE_SKELETON)
+        return Skeleton_DrawSprite(*sprite, float(sprite->WrapFrame(frame)), {.x = x, .y = y});
+    if (!IsSpriteVisible(*sprite, x, y)) return;
+    DrawUntransformed(*sprite, sprite->WrapFrame(frame), {"(7) ", "(6) "}, x, y);
 }
 
 void CSprite::DrawInstanceSimple(CInstance* instance) const {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_SPRITE_DRAW_SIMPLE);
     const InstanceLook look = Instance_GetLook(instance);
+    if (type == SPRITE_SKELETON) return DrawSkeletonOf(instance, *this, {.x = look.x, .y = look.y});
     if (!IsSpriteVisible(*this, look.x, look.y) || frameCount <= 0) return;
     const float frame = std::trunc(Instance_GetImageIndex(instance));
-    DrawUntransformed(*this, WrapFrame(frame, frameCount), {"(9) ", "(8) "}, look.x, look.y);
+    DrawUntransformed(*this, WrapPosition(frame, frameCount), {"(9) ", "(8) "}, look.x, look.y);
 }
 
 void CSprite::DrawStretched(int32_t frame, float x, float y, float targetWidth, float targetHeight,
@@ -162,21 +170,25 @@ void CSprite::DrawStretched(int32_t frame, float x, float y, float targetWidth, 
     if (!HasFrame(*this, float(frame)) || !(targetWidth > 0 && targetHeight > 0) || width <= 0 || height <= 0)
         return;
     if (type == SPRITE_SKELETON) return; // has no frames that could be stretched
-    if (!IsPlainBitmap(*this)) return ReportNotAvailable(*this);
-    DrawFrame(*this, WrapFrame(frame, frameCount), {"(10) ", "(11) "}, GR_TPE_DrawExt, GR_Texture_DrawExt,
-              0.0f, 0.0f, x, y, targetWidth / float(width), targetHeight / float(height), 0.0f, colour,
-              alpha);
+    const float xScale = targetWidth / float(width), yScale = targetHeight / float(height);
+    if (type == SPRITE_VECTOR) return DrawVector(frame, 0, 0, x, y, xScale, yScale, 0, colour, alpha);
+    if (DrawsNineSlices())
+        return nineSlice->Draw(x, y, targetWidth, targetHeight, 0, colour, alpha, frame, this, true);
+    DrawFrame(*this, WrapFrame(frame), {"(10) ", "(11) "}, GR_TPE_DrawExt, GR_Texture_DrawExt, 0.0f, 0.0f, x,
+              y, xScale, yScale, 0.0f, colour, alpha);
 }
 
 void CSprite::DrawTiled(int32_t frame, float x, float y, float xScale, float yScale, bool across, bool down,
                         float areaLeft, float areaTop, float areaWidth, float areaHeight, uint32_t colour,
                         float alpha) const {
     if (!HasFrame(*this, float(frame)) || type == SPRITE_SKELETON) return;
-    if (type == SPRITE_VECTOR) return ReportNotAvailable(*this);
+    if (type == SPRITE_VECTOR)
+        return DrawVectorTiled(frame, x, y, xScale, yScale, across, down, areaLeft, areaTop, areaWidth,
+                               areaHeight, colour, alpha);
     if (RefuseNineSlices(*this)) return;
     const float originX = float(xOrigin), originY = float(yOrigin);
     DrawFrame(
-        *this, WrapFrame(frame, frameCount), {"(16) ", "(17) "},
+        *this, WrapFrame(frame), {"(16) ", "(17) "},
         [=](const TPageEntry* entry) {
             return GR_TPE_DrawTiled(entry, originX, originY, x, y, xScale, yScale, across, down, colour,
                                     alpha);
@@ -190,7 +202,7 @@ void CSprite::DrawTiled(int32_t frame, float x, float y, float xScale, float ySc
 void CSprite::DrawPos(int32_t frame, float x1, float y1, float x2, float y2, float x3, float y3, float x4,
                       float y4, uint32_t colour, float alpha) const {
     if (!HasFrame(*this, float(frame)) || RefuseNineSlices(*this) || frameEntries.empty()) return;
-    const TPageEntry* entry = GetEntry(*this, WrapFrame(frame, frameCount));
+    const TPageEntry* entry = GetEntry(*this, WrapFrame(frame));
     if (!GR_TPE_DrawPos(entry, x1, y1, x2, y2, x3, y3, x4, y4, colour, alpha)) ReportFailure(*this, "(5) ");
 }
 
@@ -199,8 +211,8 @@ void CSprite::DrawPos(int32_t frame, float x1, float y1, float x2, float y2, flo
 void CSprite::DrawPart(int32_t frame, float left, float top, float partWidth, float partHeight, float x,
                        float y, float xScale, float yScale, uint32_t colour, float alpha) const {
     if (!HasFrame(*this, float(frame)) || type != SPRITE_BITMAP || RefuseNineSlices(*this)) return;
-    DrawFrame(*this, WrapFrame(frame, frameCount), {"(12) ", "(13) "}, GR_TPE_DrawPart, GR_Texture_DrawPart,
-              left, top, partWidth, partHeight, x, y, xScale, yScale, 0.0f, colour, alpha);
+    DrawFrame(*this, WrapFrame(frame), {"(12) ", "(13) "}, GR_TPE_DrawPart, GR_Texture_DrawPart, left, top,
+              partWidth, partHeight, x, y, xScale, yScale, 0.0f, colour, alpha);
 }
 
 void CSprite::DrawGeneral(int32_t frame, float left, float top, float partWidth, float partHeight, float x,
@@ -213,7 +225,7 @@ void CSprite::DrawGeneral(int32_t frame, float left, float top, float partWidth,
     const float radius = std::hypot(partWidth, partHeight) / 2 * std::max(std::abs(xScale), std::abs(yScale));
     if (!IsVisible(x + cosine * across + sine * down, y - sine * across + cosine * down, radius)) return;
     if (RefuseNineSlices(*this)) return;
-    DrawFrame(*this, WrapFrame(frame, frameCount), {"(14) ", "(15) "}, GR_TPE_DrawGeneral,
-              GR_Texture_DrawGeneral, left, top, partWidth, partHeight, x, y, xScale, yScale, radians,
-              colour1, colour2, colour3, colour4, alpha);
+    DrawFrame(*this, WrapFrame(frame), {"(14) ", "(15) "}, GR_TPE_DrawGeneral, GR_Texture_DrawGeneral, left,
+              top, partWidth, partHeight, x, y, xScale, yScale, radians, colour1, colour2, colour3, colour4,
+              alpha);
 }

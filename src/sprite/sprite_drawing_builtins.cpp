@@ -1,15 +1,13 @@
 #include <algorithm>
-#include <cmath>
 
 #include "graphics/drawing/primitives.h"
 #include "script/errors.h"
 #include "sprite/builtin_tables.h"
+#include "sprite/sprite_arguments.h"
 #include "sprite/sprite_drawing.h"
 #include "sprite/upcalls.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 #include "value/arguments.h"
-
-VectorAntialiasing VectorEdges;
 
 namespace {
 
@@ -17,24 +15,15 @@ constexpr uint32_t WHITE = 0xFFFFFF;
 
 // Null after a runtime error.
 const CSprite* GetSprite(RValue* args) {
-    const CSprite* sprite = Sprite_Get(Arg_GetInt32(args, 0));
+    const CSprite* sprite = Arg_GetSprite(args, 0);
     if (!sprite) Error_Raise("Trying to draw non-existing sprite.");
     return sprite;
-}
-
-// A number below 0 stands for the frame that the caller shows itself.
-int32_t GetFrame(CInstance* self, RValue* args) {
-    const int32_t frame = Arg_GetInt32(args, 1);
-    return frame >= 0 ? frame : Real_ToInt32(std::floor(Instance_GetImageIndex(self)));
 }
 
 // The same for functions that need a picture; null as well for sprites that have none.
 const CSprite* GetBitmapSprite(RValue* args, const char* function) {
     const CSprite* sprite = GetSprite(args);
-    if (!sprite || sprite->type == SPRITE_BITMAP) return sprite;
-    Error_Raise("%s: not supported for %s sprites", function,
-                sprite->type == SPRITE_VECTOR ? "vector" : "skeleton based");
-    return nullptr;
+    return sprite && Sprite_ExpectBitmap(*sprite, function) ? sprite : nullptr;
 }
 
 float Number(RValue* args, int index) { return Arg_GetFloat(args, index); }
@@ -44,18 +33,18 @@ uint32_t Colour(RValue* args, int index) { return static_cast<uint32_t>(Arg_GetI
 
 void draw_sprite(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
-        SpriteDrawSimple(sprite, GetFrame(self, args), Number(args, 2), Number(args, 3));
+        SpriteDrawSimple(sprite, Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3));
 }
 
 void draw_sprite_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
-        SpriteDraw(sprite, static_cast<float>(GetFrame(self, args)), Number(args, 2), Number(args, 3),
+        SpriteDraw(sprite, static_cast<float>(Arg_GetFrame(self, args, 1)), Number(args, 2), Number(args, 3),
                    Number(args, 4), Number(args, 5), Number(args, 6), Colour(args, 7), Number(args, 8));
 }
 
 void draw_sprite_general(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetBitmapSprite(args, "draw_sprite_general"))
-        sprite->DrawGeneral(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawGeneral(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                             Number(args, 5), Number(args, 6), Number(args, 7), Number(args, 8),
                             Number(args, 9), Number(args, 10), Colour(args, 11), Colour(args, 12),
                             Colour(args, 13), Colour(args, 14), Number(args, 15));
@@ -63,13 +52,13 @@ void draw_sprite_general(RValue&, CInstance* self, CInstance*, int, RValue* args
 
 void draw_sprite_part(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetBitmapSprite(args, "draw_sprite_part"))
-        sprite->DrawPart(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawPart(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                          Number(args, 5), Number(args, 6), Number(args, 7), 1, 1, WHITE, GR_Draw_GetAlpha());
 }
 
 void draw_sprite_part_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetBitmapSprite(args, "draw_sprite_part_ext"))
-        sprite->DrawPart(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawPart(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                          Number(args, 5), Number(args, 6), Number(args, 7), Number(args, 8), Number(args, 9),
                          Colour(args, 10), Number(args, 11));
 }
@@ -84,13 +73,13 @@ void draw_sprite_pos(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_sprite_stretched(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
-        sprite->DrawStretched(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawStretched(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                               Number(args, 5), WHITE, GR_Draw_GetAlpha());
 }
 
 void draw_sprite_stretched_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
-        sprite->DrawStretched(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawStretched(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                               Number(args, 5), Colour(args, 6), Number(args, 7));
 }
 
@@ -102,15 +91,15 @@ void draw_sprite_tiled(RValue&, CInstance* self, CInstance*, int, RValue* args) 
     RoomSize room;
     if (!Room_GetCurrentSize(room.width, room.height)) return;
     if (const CSprite* sprite = GetSprite(args))
-        sprite->DrawTiled(GetFrame(self, args), Number(args, 2), Number(args, 3), 1, 1, true, true, 0, 0,
-                          float(room.width), float(room.height), WHITE, GR_Draw_GetAlpha());
+        sprite->DrawTiled(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), 1, 1, true, true, 0,
+                          0, float(room.width), float(room.height), WHITE, GR_Draw_GetAlpha());
 }
 
 void draw_sprite_tiled_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     RoomSize room;
     if (!Room_GetCurrentSize(room.width, room.height)) return;
     if (const CSprite* sprite = GetSprite(args))
-        sprite->DrawTiled(GetFrame(self, args), Number(args, 2), Number(args, 3), Number(args, 4),
+        sprite->DrawTiled(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                           Number(args, 5), true, true, 0, 0, float(room.width), float(room.height),
                           Colour(args, 6), Number(args, 7));
 }

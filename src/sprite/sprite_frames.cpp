@@ -5,7 +5,7 @@
 #include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"
 #include "sprite/sprites.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 #include "value/conversions.h"
 
 namespace {
@@ -78,7 +78,7 @@ void CSprite::CreateFrameEntries() {
 
 int64_t CSprite::GetFrameTexture(int32_t frame) const {
     if (type != SPRITE_BITMAP || frameCount <= 0) return -1;
-    const size_t wrapped = (frame % frameCount + frameCount) % frameCount;
+    const size_t wrapped = WrapFrame(frame);
     if (!frameEntries.empty())
         return frameEntries[wrapped] ? reinterpret_cast<intptr_t>(frameEntries[wrapped]) : -1;
     return wrapped < textures.size() ? textures[wrapped] : -1;
@@ -93,11 +93,6 @@ bool CSprite::ReadBackFrames() {
         bitmaps.push_back(std::move(bitmap));
     }
     return true;
-}
-
-std::unique_ptr<IBitmap> CSprite::GetFrameBitmap(int32_t frame) const {
-    const bool exists = frame >= 0 && frame < static_cast<int32_t>(bitmaps.size());
-    return exists ? bitmaps[frame].ToTBitmap() : nullptr;
 }
 
 // --- what can be seen --------------------------------------------------------------------------------------

@@ -1,11 +1,11 @@
 // Reads sprites from the data file. Their records came in three shapes over time: the oldest holds pictures
 // only, later ones say themselves what kind of sprite follows, and games with layers add how it is played.
 #include "core/game_format.h"
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/skeleton_payload.h"
 #include "sprite/sprites.h"
 #include "sprite/upcalls.h"
-#include "sprite/vector_reading.h"
+#include "sprite/vector/vector_reading.h"
 #include "value/conversions.h"
 
 namespace {
@@ -24,6 +24,7 @@ ByteReader ReaderAt(const ByteReader& file, uint32_t offset) {
 
 void CSprite::LoadFromChunk(ByteReader record, const ByteReader& file) {
     Free();
+    const uint32_t nameOffset = record.At(record.Position() - sizeof(uint32_t)).ReadUInt32();
     width = record.ReadInt32();
     height = record.ReadInt32();
     if (width < 0 || height < 0) record.Fail("a sprite cannot have a negative size");
@@ -40,12 +41,13 @@ void CSprite::LoadFromChunk(ByteReader record, const ByteReader& file) {
     yOrigin = record.ReadInt32();
 
     int32_t frames = record.ReadInt32();
-    if (frames == EXTENDED_RECORD) return LoadExtended(record, file);
+    if (frames == EXTENDED_RECORD)
+        return LoadExtended(record, file, nameOffset ? file.TextAt(nameOffset) : "");
     if (LayersEnabled && frames == 0) frames = record.ReadInt32();
     LoadBitmaps(record, file, frames);
 }
 
-void CSprite::LoadExtended(ByteReader record, const ByteReader& file) {
+void CSprite::LoadExtended(ByteReader record, const ByteReader& file, const char* spriteName) {
     const int32_t version = record.ReadInt32();
     const int32_t kind = record.ReadInt32();
     uint32_t sequenceOffset = 0, nineSliceOffset = 0;
@@ -67,7 +69,7 @@ void CSprite::LoadExtended(ByteReader record, const ByteReader& file) {
         LoadVector(record, xOrigin, yOrigin, true);
         break;
     case SPRITE_SKELETON:
-        LoadSkeleton(record);
+        LoadSkeleton(record, spriteName);
         break;
     default:
         record.Fail("there is no such kind of sprite");
@@ -101,7 +103,7 @@ void CSprite::LoadPackedMasks(ByteReader& record) {
 
 // --- skeletons ---------------------------------------------------------------------------------------------
 
-void CSprite::LoadSkeleton(ByteReader record) {
+void CSprite::LoadSkeleton(ByteReader record, const char* spriteName) {
     type = SPRITE_SKELETON;
     frameCount = SKELETON_FRAME_COUNT;
     enum { FIRST_WITH_PAGES = 2, LAST = 3 };
@@ -111,29 +113,29 @@ void CSprite::LoadSkeleton(ByteReader record) {
     const uint32_t skeletonLength = record.ReadUInt32();
     const uint32_t atlasLength = record.ReadUInt32();
 
-    auto payload = std::make_unique<SkeletonPayload>();
+    SkeletonPayload payload;
     const auto readTexts = [&] {
-        payload->skeletonText = {record.ReadBytes(skeletonLength), skeletonLength};
-        payload->atlasText = {record.ReadBytes(atlasLength), atlasLength};
+        payload.skeletonText = {record.ReadBytes(skeletonLength), skeletonLength};
+        payload.atlasText = {record.ReadBytes(atlasLength), atlasLength};
     };
     if (version < FIRST_WITH_PAGES) {
         const uint32_t imageLength = record.ReadUInt32();
         SkeletonPage page{record.ReadInt32(), record.ReadInt32(), {}};
         readTexts();
         page.image = {record.ReadBytes(imageLength), imageLength};
-        payload->pages = {page};
+        payload.pages = {page};
     } else {
         constexpr size_t PAGE_HEAD = 3 * sizeof(uint32_t);
-        payload->pages.resize(record.ReadCount(PAGE_HEAD));
+        payload.pages.resize(record.ReadCount(PAGE_HEAD));
         readTexts();
-        for (SkeletonPage& page : payload->pages) {
+        for (SkeletonPage& page : payload.pages) {
             page.width = record.ReadInt32();
             page.height = record.ReadInt32();
             const uint32_t imageLength = record.ReadUInt32();
             page.image = {record.ReadBytes(imageLength), imageLength};
         }
     }
-    skeletonPayload = std::move(payload);
+    skeleton = Skeleton_LoadFromPayload(payload, spriteName);
 }
 
 // --- what a sprite may carry besides -----------------------------------------------------------------------

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <optional>
 
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprites.h"
 
 bool InclusiveBBoxCollision = false;

@@ -4,11 +4,10 @@
 
 #include "core/containers/robin_hood_map.h"
 #include "graphics/upcalls.h"
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/resource_table.h"
-#include "sprite/skeleton_payload.h"
 #include "sprite/upcalls.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 
 namespace {
 
@@ -19,6 +18,17 @@ void EmptyTable() {
     IndexByName = CRobinHoodMap<const char*, int32_t>();
     Sprites.Clear();
 }
+
+void Enter(int32_t index) {
+    CSprite& sprite = *Sprites.Get(index);
+    sprite.index = index;
+    sprite.name = Sprites.GetName(index);
+    IndexByName.Insert(sprite.name, index);
+}
+
+std::string NewName(int32_t index) { return "__newsprite" + std::to_string(index); }
+
+uint64_t LastContents = 0;
 
 } // namespace
 
@@ -31,11 +41,7 @@ bool Sprite_Load(ByteReader chunk, const ByteReader& file) {
     EmptyTable();
     Sprites.Load(chunk, file, &CSprite::LoadFromChunk);
     for (int32_t index = 0; index < Sprites.Size(); ++index)
-        if (CSprite* sprite = Sprites.Get(index)) {
-            sprite->index = index;
-            sprite->name = Sprites.GetName(index);
-            IndexByName.Insert(sprite->name, index);
-        }
+        if (Sprite_Exists(index)) Enter(index);
     return true;
 }
 
@@ -68,6 +74,20 @@ bool Sprite_Delete(int32_t index) {
     return true;
 }
 
+int32_t Sprite_Append(std::unique_ptr<CSprite> sprite) {
+    const int32_t index = Sprites.Add(std::move(sprite), NewName(Sprites.Size()));
+    Enter(index);
+    return index;
+}
+
+CSprite* Sprite_GetOrRefill(int32_t index) {
+    if (index >= 0 && index < Sprites.Size() && !Sprite_Exists(index)) {
+        Sprites.Refill(index, std::make_unique<CSprite>(), NewName(index));
+        Enter(index);
+    }
+    return Sprite_Get(index);
+}
+
 float Sprite_WrapFrame(float position, float length) {
     return length > 0 ? std::fmod(std::fmod(position, length) + length, length) : position;
 }
@@ -78,11 +98,18 @@ CSprite::CSprite() = default;
 CSprite::~CSprite() { Free(); }
 
 void CSprite::Free() {
+    Empty();
+    index = -1;
+    name = "";
+}
+
+void CSprite::Empty() {
+    contents = ++LastContents;
     SetNineSlice(nullptr);
     if (sequence) Sequence_ReleaseFromSprite(sequence);
     sequence = nullptr;
     vector.reset();
-    skeletonPayload.reset();
+    skeleton.reset();
 
     FreeTextures();
     frameEntries.clear();
@@ -92,8 +119,6 @@ void CSprite::Free() {
     packedMasks = {};
     packedMaskCount = 0;
 
-    index = -1;
-    name = "";
     type = SPRITE_BITMAP;
     frameCount = 0;
     width = height = 1;
@@ -101,5 +126,5 @@ void CSprite::Free() {
     bbox = {};
     bboxMode = BBOX_AUTOMATIC;
     precise = transparent = preload = true;
-    smooth = false;
+    smooth = rotatedMask = false;
 }

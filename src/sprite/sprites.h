@@ -18,14 +18,24 @@
 class CInstance;
 class CNineSliceData;
 class CSequence;
+class CSkeletonSprite;
 class Sprite_GCProxy;
-struct SkeletonPayload;
 struct VectorPicture;
 
 enum SpriteType : int32_t { SPRITE_BITMAP = 0, SPRITE_VECTOR = 1, SPRITE_SKELETON = 2 };
 enum SpriteSpeedType : int32_t { SPEED_PER_SECOND = 0, SPEED_PER_GAME_FRAME = 1 };
 
 constexpr int32_t SKELETON_FRAME_COUNT = 0x7FFFFFFF; // an animation has as many frames as one asks for
+
+// How a picture becomes a sprite while the game runs.
+struct SpriteOptions {
+    int32_t frames = 1; // side by side
+    bool precise = false;
+    bool transparent = false; // the colour of the lower left pixel is removed, and the picture's alpha lost
+    bool smooth = false;
+    bool preload = false;
+    int32_t xOrigin = 0, yOrigin = 0;
+};
 
 class CSprite : public EngineObject {
   public:
@@ -36,6 +46,7 @@ class CSprite : public EngineObject {
 
     int32_t index = -1;
     const char* name = ""; // the table owns it
+    uint64_t contents = 0; // another number, which no sprite has had, whenever it is emptied
     SpriteType type = SPRITE_BITMAP;
     int32_t frameCount = 0;
     int32_t width = 1, height = 1;
@@ -63,12 +74,15 @@ class CSprite : public EngineObject {
     std::vector<CBitmap32> bitmaps; // likewise
     std::vector<OwnedPageEntry> ownedEntries;
     bool HasFileEntries() const { return !frameEntries.empty() && ownedEntries.empty(); }
+    int32_t WrapFrame(int32_t frame) const { // there must be frames
+        frame %= frameCount;
+        return frame < 0 ? frame + frameCount : frame;
+    }
 
     // What game code holds as the frame's texture: the address of its entry or a texture id. The frame is
     // wrapped. -1 for none.
     int64_t GetFrameTexture(int32_t frame) const;
-    SpriteBox GetFrameBounds(int32_t frame) const;                // where something is to be seen
-    std::unique_ptr<IBitmap> GetFrameBitmap(int32_t frame) const; // null for frames of the data file
+    SpriteBox GetFrameBounds(int32_t frame) const; // where something is to be seen
 
     // After a change of the bitmaps.
     void CreateTextures();
@@ -78,15 +92,27 @@ class CSprite : public EngineObject {
     void FreeTextures();
     void Free(); // back to an empty sprite without a name
 
+    // --- changes while the game runs; what cannot be loaded answers false and changes nothing ---
+    bool LoadStrip(IBitmap* image, const SpriteOptions& options);
+    bool LoadFromImageData(std::span<const uint8_t> data, SpriteOptions options); // PNG, GIF or JPEG
+    bool LoadFromFile(const char* fileName, const SpriteOptions& options);        // those, or a skeleton
+    bool LoadFromAnyFile(const char* fileName, const SpriteOptions& options); // vector shapes too; if empty
+    void Assign(const CSprite& source); // shares the frames of the data file
+    // These need the pixels of the frames, which MakeEditable fetches from the texture pages.
+    bool IsEditable() const { return bitmaps.size() == static_cast<size_t>(frameCount); }
+    void MakeEditable();
+    void AddFrame(IBitmap* image, bool removeBackground, bool smoothEdges);
+    void Merge(const CSprite& source);
+    void SetAlphaFromSprite(const CSprite& source);
+
     // --- vector and skeleton sprites ---
     std::unique_ptr<VectorPicture> vector;
-    std::unique_ptr<SkeletonPayload> skeletonPayload;
+    std::shared_ptr<CSkeletonSprite> skeleton; // with the instances that play it; null when it is damaged
 
     // --- nine slices ---
     CNineSliceData* nineSlice = nullptr;         // owned only while the collector is off
     void SetNineSlice(CNineSliceData* settings); // null for none
     bool DrawsNineSlices() const;
-    mutable bool reportedUndrawable = false; // of a kind that cannot be drawn yet, which is said once
 
     // --- masks and boxes ---
     void UnpackMasks();
@@ -129,21 +155,30 @@ class CSprite : public EngineObject {
     void DrawTiled(int32_t frame, float x, float y, float xScale, float yScale, bool across, bool down,
                    float areaLeft, float areaTop, float areaWidth, float areaHeight, uint32_t colour,
                    float alpha) const;
+    void DrawVector(int32_t frame, float originX, float originY, float x, float y, float xScale, float yScale,
+                    float angle, uint32_t colour, float alpha) const;
+    void DrawVectorTiled(int32_t frame, float x, float y, float xScale, float yScale, bool across, bool down,
+                         float areaLeft, float areaTop, float areaWidth, float areaHeight, uint32_t colour,
+                         float alpha) const;
 
     // --- loading ---
-    void LoadFromChunk(ByteReader record, const ByteReader& file);
+    void LoadFromChunk(ByteReader record, const ByteReader& file); // the reader stands behind the name
     // Vector shapes. Data from a file of its own comes without an origin, so it is given one.
     void LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin, bool fromDataFile);
 
   private:
-    void LoadExtended(ByteReader record, const ByteReader& file);
+    void LoadExtended(ByteReader record, const ByteReader& file, const char* spriteName);
     void LoadBitmaps(ByteReader record, const ByteReader& file, int32_t frames);
     void LoadPackedMasks(ByteReader& record);
-    void LoadSkeleton(ByteReader record);
+    void LoadSkeleton(ByteReader record, const char* spriteName);
     void LoadSequence(ByteReader record, const ByteReader& file);
     void LoadNineSlice(ByteReader record);
     void LoadEntries(ByteReader& record, const ByteReader& file, int32_t count);
+    bool LoadVectorFromFile(const char* fileName, int32_t newXOrigin, int32_t newYOrigin);
 
+    void Empty(); // keeps its place and its name
+    void AppendFrames(std::vector<CBitmap32> frames);
+    void RebuildFromBitmaps();
     void ComputeCullRadius();
     void FitBoundingBox();
     void CropEntries();
@@ -167,6 +202,8 @@ const char* Sprite_GetName(int32_t index); // "<undefined>" when there is none
 int32_t Sprite_Count();                    // without the empty places
 int32_t Sprite_TableSize();                // one more than the highest index
 bool Sprite_Delete(int32_t index);
+int32_t Sprite_Append(std::unique_ptr<CSprite> sprite); // gives it a name; answers its index
+CSprite* Sprite_GetOrRefill(int32_t index); // an empty place gets an empty sprite; null outside the table
 
 // From 0 up to the length, as frames that run on in a circle; unchanged when the length is not above 0.
 float Sprite_WrapFrame(float position, float length);

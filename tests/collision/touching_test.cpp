@@ -5,7 +5,7 @@
 
 #include "collision/bounding_boxes.h"
 #include "collision/collision_world.h"
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 
 namespace {
 

@@ -86,7 +86,9 @@ NetworkTest::NetworkTest() {
     TakeLog();
     GameEvent = [this](int kind) {
         const NetworkEvent event = LoadedEvent();
-        EXPECT_EQ(kind, event.values.contains("url") ? ASYNC_HTTP : ASYNC_NETWORKING);
+        EXPECT_EQ(kind, event.values.contains("filename") ? ASYNC_IMAGE_LOADED
+                        : event.values.contains("url")    ? ASYNC_HTTP
+                                                          : ASYNC_NETWORKING);
         (event["status"] == "1" ? progress : events).push_back(event);
     };
 }

@@ -5,7 +5,7 @@
 
 #include <gmock/gmock.h>
 
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_maker.h"
 
 using testing::ElementsAre;

@@ -4,7 +4,6 @@
 #include "graphics/textures/textures.h"
 #include "object/instance.h"
 #include "sprite/builtin_tables.h"
-#include "sprite/nine_slice.h"
 #include "sprite/sprite_drawing.h"
 #include "sprite/sprite_maker.h"
 #include "support/drawing_test.h"
@@ -184,23 +183,6 @@ TEST_F(SpriteRecords, WhatCannotBeDrawnIsSaid) {
     sprite.frameEntries.clear();
     sprite.FreeTextures();
     EXPECT_EQ(draw(), "|(6) |(11) |(13) |(15) |(17) |");
-}
-
-TEST_F(SpriteRecords, KindsThatAreMissingSaySoOnce) {
-    CSprite sprite;
-    sprite.name = "spr_frame";
-    SetNumberedFrames(sprite, 1);
-    CNineSliceData slices;
-    slices.enabled = true;
-    sprite.nineSlice = &slices;
-    testing::internal::CaptureStdout();
-    for (int i = 0; i < 3; i++)
-        SpriteDraw(&sprite, 0, 50, 50, 1, 1, 0, WHITE, 1);
-    EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              "Sprite spr_frame is not drawn: it has nine slices, which are not available yet\n");
-    EXPECT_FALSE(IsDrawn());
-    EXPECT_THROW(sprite.DrawPart(0, 0, 0, 4, 2, 0, 0, 1, 1, WHITE, 1), WZZVLException);
-    sprite.nineSlice = nullptr;
 }
 
 TEST_F(SpriteRecords, InstancesShowTheirOwnLook) {

@@ -8,10 +8,11 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "packer/data_writer.h"
-#include "sprite/nine_slice.h"
+#include "skeleton/skeleton_sprite.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/skeleton_payload.h"
 #include "sprite/sprite_maker.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 #include "support/packed_game.h"
 
 using packer::DataWriter;
@@ -335,36 +336,42 @@ TEST_F(Sprites, HoldVectorShapes) {
     }
 }
 
-TEST_F(Sprites, KeepTheDataOfSkeletons) {
+TEST_F(Sprites, HaveSkeletonsInEveryVersionOfTheirRecord) {
+    const std::string json = R"({"bones": [{"name": "root"}]})", atlas = "one.png\n\ntwo.png";
+    const std::vector<uint8_t> png = packer::EncodePng(packer::Picture(4, 2));
+    const auto writeTexts = [&](DataWriter& writer) {
+        for (const std::string& text : {json, atlas}) {
+            SkeletonTextKey key;
+            for (char letter : text)
+                writer.Byte(uint8_t(letter + key.Next()));
+        }
+    };
     for (int version : {1, 3, 4}) {
-        const CSprite* sprite = LoadRecord(false, [version](DataWriter& writer) {
+        const CSprite* sprite = LoadRecord(false, [&](DataWriter& writer) {
             WriteHead(writer, EXTENDED);
-            for (int value : {1, int(SKELETON), version, 0, 4, 5})
+            for (int value : {1, int(SKELETON), version, 0, int(json.size()), int(atlas.size())})
                 writer.Int32(value);
             if (version == 1) {
-                for (int value : {3, 64, 32})
+                for (int value : {int(png.size()), 4, 2})
                     writer.Int32(value);
-                writer.Bytes("jsonatlaspng", 12);
+                writeTexts(writer);
             } else {
                 writer.Int32(1);
-                writer.Bytes("jsonatlas", 9);
-                for (int value : {64, 32, 3})
+                writeTexts(writer);
+                for (int value : {4, 2, int(png.size())})
                     writer.Int32(value);
-                writer.Bytes("png", 3);
             }
+            writer.Bytes(png.data(), png.size());
         });
         ASSERT_TRUE(sprite);
         EXPECT_EQ(sprite->frameCount, SKELETON_FRAME_COUNT);
-        ASSERT_EQ(sprite->skeletonPayload != nullptr, version <= 3);
-        if (!sprite->skeletonPayload) continue;
-        const auto text = [](std::span<const uint8_t> bytes) {
-            return std::string(bytes.begin(), bytes.end());
-        };
-        const SkeletonPayload& payload = *sprite->skeletonPayload;
-        EXPECT_EQ(text(payload.skeletonText) + "|" + text(payload.atlasText), "json|atlas");
-        ASSERT_EQ(payload.pages.size(), 1u);
-        EXPECT_EQ(payload.pages[0].width, 64);
-        EXPECT_EQ(text(payload.pages[0].image), "png");
+        ASSERT_EQ(sprite->skeleton != nullptr, version <= 3);
+        if (!sprite->skeleton) continue;
+        ASSERT_EQ(sprite->skeleton->atlas.pages.size(), 2u);
+        for (const rig::AtlasPage& page : sprite->skeleton->atlas.pages) { // the last picture serves the rest
+            EXPECT_EQ(page.width, 4);
+            EXPECT_TRUE(GR_Texture_Exists(page.texture));
+        }
     }
 }
 

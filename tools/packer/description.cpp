@@ -56,6 +56,9 @@ class DescriptionReader {
     Room& CurrentRoom(const Name& section);
     std::string File(Line& line) { return (folder / line.Word()).string(); }
     Picture ReadPictureOf(Line& line);
+    std::string ReadTextOf(Line& line);
+    VectorShape ReadShape(Line& line);
+    void BeginTag(Tag& tag);
 
     std::string path;
     std::filesystem::path folder;
@@ -246,6 +249,43 @@ Picture DescriptionReader::ReadPictureOf(Line& line) {
     }
 }
 
+std::string DescriptionReader::ReadTextOf(Line& line) {
+    const std::string file = File(line);
+    std::ifstream stream(file, std::ios::binary);
+    if (!stream) line.Fail("Cannot read " + file);
+    return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+VectorShape DescriptionReader::ReadShape(Line& line) {
+    VectorShape shape;
+    while (!line.AtEnd()) {
+        if (line.Take("colour")) {
+            shape.colour = line.Colour();
+        } else if (line.Take("gradient")) {
+            shape.radial = line.Take("radial");
+            shape.gradient = {line.Colour(), line.Colour()};
+        } else if (line.Take("picture")) {
+            shape.picture = ReadPictureOf(line);
+        } else if (line.Take("line")) {
+            shape.lineWidth = line.Float();
+            shape.lineColour = line.Colour();
+        } else if (line.Take("masks")) {
+            shape.masks = line.Int();
+        } else {
+            auto& [x, y] = shape.corners.emplace_back();
+            Pair(x, y)(line);
+        }
+    }
+    return shape;
+}
+
+void DescriptionReader::BeginTag(Tag& tag) {
+    keys = {{"assets", [&](Line& line) {
+                 while (!line.AtEnd())
+                     tag.assets.push_back(line.Named());
+             }}};
+}
+
 void DescriptionReader::BeginSprite(Sprite& sprite) {
     keys = {
         {"picture", // one frame, or several side by side: "picture = walk.png 4"
@@ -278,6 +318,25 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
              if (sprite.boxMode == BoxMode::manual)
                  for (int* side : {&sprite.box.left, &sprite.box.top, &sprite.box.right, &sprite.box.bottom})
                      *side = line.Int();
+         }},
+        {"shape", // in the last frame that was begun
+         [&, this](Line& line) {
+             if (sprite.shapes.empty()) sprite.shapes.emplace_back();
+             sprite.shapes.back().push_back(ReadShape(line));
+         }},
+        {"frame",
+         [&](Line& line) {
+             if (line.Int() != static_cast<int>(sprite.shapes.size()))
+                 line.Fail("Frames are counted from 0, one by one");
+             sprite.shapes.emplace_back();
+         }},
+        {"skeleton", // the two texts, then the pages
+         [&, this](Line& line) {
+             Skeleton& skeleton = sprite.skeleton.emplace();
+             skeleton.json = ReadTextOf(line);
+             skeleton.atlas = ReadTextOf(line);
+             while (!line.AtEnd())
+                 skeleton.pages.push_back(ReadPictureOf(line));
          }},
         {"mask-per-frame", Value(sprite.maskPerFrame)},
         {"alpha-tolerance", Value(sprite.alphaTolerance)},
@@ -580,6 +639,7 @@ void DescriptionReader::BeginSection(const std::string& header, int number) {
         {"global-code", [&] { BeginScript(Add(game.globalCode, name)); }},
         {"game-end-code", [&] { BeginScript(Add(game.gameEndCode, name)); }},
         {"room", [&] { BeginRoom(Add(game.rooms, name)); }},
+        {"tag", [&] { BeginTag(Add(game.tags, name)); }},
         {"view", [&] { BeginView(CurrentRoom(name).views.emplace_back()); }},
         {"layer", [&] { BeginLayer(Add(CurrentRoom(name).layers, name)); }},
     };

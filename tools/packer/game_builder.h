@@ -58,6 +58,26 @@ struct NineSlice {
 enum class CollisionShape { rectangle, precise, rotatedRectangle };
 enum class BoxMode { automatic, fullImage, manual };
 
+// A convex polygon, in pixels and clockwise. It is filled with the picture, which is repeated; without one
+// with the gradient, which runs from its left to its right or out from its middle; else with the colour.
+struct VectorShape {
+    std::vector<std::pair<float, float>> corners;
+    uint32_t colour = OPAQUE_WHITE;
+    std::vector<uint32_t> gradient; // at even distances
+    bool radial = false;
+    Picture picture;
+    float lineWidth = 0; // around it
+    uint32_t lineColour = OPAQUE_WHITE;
+    int masks = 0; // it is not seen itself, and so many of the next shapes are seen only through it
+};
+
+// The two texts as src/skeleton/README.md describes them, and the pages in the order of the atlas.
+struct Skeleton {
+    std::string json, atlas;
+    std::vector<Picture> pages;
+};
+
+// Made of frames; or of shapes, frame by frame; or of a skeleton.
 struct Sprite {
     Name name;
     std::vector<Picture> frames;
@@ -71,6 +91,8 @@ struct Sprite {
     bool speedPerGameFrame = false;
     std::optional<NineSlice> nineSlice;
     bool trimmed = false; // the pages keep only what can be seen
+    std::vector<std::vector<VectorShape>> shapes;
+    std::optional<Skeleton> skeleton;
 };
 
 // Tile 0 is the empty one. An animated tile shows its frames, which are numbers of other tiles, in turn.
@@ -361,6 +383,11 @@ struct EmbeddedImage {
     Picture picture;
 };
 
+struct Tag {
+    Name name;
+    std::vector<Name> assets; // of any kind
+};
+
 struct GameBuilder {
     std::string name = "Game"; // also the folder of its saved files
     std::string caption;       // the name when empty
@@ -389,6 +416,7 @@ struct GameBuilder {
     std::vector<EmbeddedImage> embeddedImages;
     std::vector<Sound> sounds;
     std::vector<AudioGroup> audioGroups; // the first is always loaded
+    std::vector<Tag> tags;
 
     std::vector<Script> scripts;
     std::vector<Script> globalCode;  // runs once before the first room

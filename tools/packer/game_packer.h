@@ -22,12 +22,15 @@ class GamePacker {
     void WriteHeader();
     void WriteOptions();
     void WriteLanguages();
+    void WriteTags();
     uint32_t InfoFlags() const;
     uint32_t OptionFlags() const;
 
     // pack_pictures.cpp
     void WriteSprites();
     void WriteSprite(const Sprite& sprite);
+    void WriteFrames(const Sprite& sprite);
+    void WriteSkeleton(const Skeleton& skeleton);
     void WriteMasks(const Sprite& sprite);
     void WriteBackgrounds();
     void WriteTileGrid(const TileGrid& grid, const Picture& picture);

@@ -63,6 +63,7 @@ std::vector<uint8_t> GamePacker::Pack() {
     WriteObjects();
     WriteRooms();
     WriteEmbeddedImages();
+    WriteTags();
     code.WriteChunks();
     pages.WriteEntries();
     pages.WritePages();
@@ -164,6 +165,26 @@ void GamePacker::WriteOptions() {
             writer.Text(name);
             writer.Text(value);
         }
+    });
+}
+
+void GamePacker::WriteTags() {
+    if (game.tags.empty()) return;
+    std::map<uint32_t, std::vector<std::string>> tagsByAsset;
+    for (const Tag& tag : game.tags)
+        for (const Name& asset : tag.assets)
+            tagsByAsset[resources.FindAssetKey(asset, game.layers)].push_back(tag.name.text);
+    writer.Chunk("TAGS", [&] {
+        writer.UInt32(1);
+        writer.UInt32(static_cast<uint32_t>(game.tags.size()));
+        for (const Tag& tag : game.tags)
+            writer.Text(tag.name.text);
+        writer.List(tagsByAsset, [&](const auto& asset) {
+            writer.UInt32(asset.first);
+            writer.UInt32(static_cast<uint32_t>(asset.second.size()));
+            for (const std::string& tag : asset.second)
+                writer.Text(tag);
+        });
     });
 }
 

@@ -4,6 +4,8 @@
 
 #include "packer/font_baker.h"
 #include "packer/game_packer.h"
+#include "packer/vector_data.h"
+#include "sprite/skeleton_payload.h"
 
 namespace packer {
 
@@ -23,6 +25,27 @@ PictureBounds CollisionBox(const Sprite& sprite) {
                std::max(box.bottom, part.bottom)};
     }
     return visible ? box : PictureBounds{0, 0, 0, 0};
+}
+
+struct Outline {
+    int width, height;
+    PictureBounds box;
+};
+
+// A skeleton has no size of its own: its box counts while none of its bounding boxes is attached.
+Outline FindOutline(const Sprite& sprite) {
+    if (sprite.skeleton || !sprite.shapes.empty()) {
+        const PictureBounds all = sprite.skeleton ? PictureBounds{0, 0, 0, 0} : ShapeBounds(sprite);
+        const PictureBounds box = sprite.boxMode == BoxMode::manual ? sprite.box : all;
+        return {std::max(1, box.right), std::max(1, box.bottom), box};
+    }
+    if (sprite.frames.empty())
+        throw PackError(sprite.name.Place() + "The sprite " + sprite.name.text + " has no picture");
+    const int width = sprite.frames[0].width, height = sprite.frames[0].height;
+    for (const Picture& frame : sprite.frames)
+        if (frame.width != width || frame.height != height)
+            throw PackError(sprite.name.Place() + "The pictures of " + sprite.name.text + " differ in size");
+    return {width, height, CollisionBox(sprite)};
 }
 
 void CheckTiles(const Background& background) {
@@ -100,16 +123,10 @@ void GamePacker::WriteSprites() {
 }
 
 void GamePacker::WriteSprite(const Sprite& sprite) {
-    if (sprite.frames.empty())
-        throw PackError(sprite.name.Place() + "The sprite " + sprite.name.text + " has no picture");
-    const int width = sprite.frames[0].width, height = sprite.frames[0].height;
-    for (const Picture& frame : sprite.frames)
-        if (frame.width != width || frame.height != height)
-            throw PackError(sprite.name.Place() + "The pictures of " + sprite.name.text + " differ in size");
-
-    const PictureBounds box = CollisionBox(sprite);
+    const Outline outline = FindOutline(sprite);
+    const PictureBounds& box = outline.box;
     writer.Text(sprite.name.text);
-    for (int value : {width, height, box.left, box.right, box.bottom, box.top})
+    for (int value : {outline.width, outline.height, box.left, box.right, box.bottom, box.top})
         writer.Int32(value);
     writer.Bool(true);  // transparent
     writer.Bool(false); // smooth
@@ -119,11 +136,14 @@ void GamePacker::WriteSprite(const Sprite& sprite) {
     writer.Int32(sprite.originX);
     writer.Int32(sprite.originY);
 
+    enum Type { BITMAP, VECTOR, SKELETON };
+    const Type type = sprite.skeleton ? SKELETON : sprite.shapes.empty() ? BITMAP : VECTOR;
+    constexpr int32_t EXTENDED = -1, RECORD_VERSION = 3;
+    if (game.layers || type != BITMAP)
+        for (int32_t value : {EXTENDED, RECORD_VERSION, int32_t(type)})
+            writer.Int32(value);
     DataWriter::Place nineSlice{};
     if (game.layers) {
-        constexpr int32_t EXTENDED = -1, RECORD_VERSION = 3, BITMAP = 0;
-        for (int32_t value : {EXTENDED, RECORD_VERSION, BITMAP})
-            writer.Int32(value);
         writer.Float(sprite.speed);
         writer.Int32(sprite.speedPerGameFrame);
         writer.NoOffset(); // sequence
@@ -132,10 +152,13 @@ void GamePacker::WriteSprite(const Sprite& sprite) {
         else
             writer.NoOffset();
     }
-    writer.UInt32(static_cast<uint32_t>(sprite.frames.size()));
-    for (const Picture& frame : sprite.frames)
-        writer.Offset(pages.Add(frame, sprite.trimmed));
-    WriteMasks(sprite);
+    if (type == BITMAP) WriteFrames(sprite);
+    if (type == SKELETON) WriteSkeleton(*sprite.skeleton);
+    if (type == VECTOR) {
+        const std::vector<uint8_t> data = EncodeVectorData(sprite);
+        writer.Int32(VECTOR_DATA_VERSION);
+        writer.Bytes(data.data(), data.size());
+    }
 
     if (game.layers && sprite.nineSlice) {
         const NineSlice& slices = *sprite.nineSlice;
@@ -146,6 +169,32 @@ void GamePacker::WriteSprite(const Sprite& sprite) {
         for (int mode : slices.tileModes)
             writer.Int32(mode);
     }
+}
+
+void GamePacker::WriteFrames(const Sprite& sprite) {
+    writer.UInt32(static_cast<uint32_t>(sprite.frames.size()));
+    for (const Picture& frame : sprite.frames)
+        writer.Offset(pages.Add(frame, sprite.trimmed));
+    WriteMasks(sprite);
+}
+
+void GamePacker::WriteSkeleton(const Skeleton& skeleton) {
+    constexpr size_t VERSION = 3;
+    for (size_t value :
+         {VERSION, size_t(0), skeleton.json.size(), skeleton.atlas.size(), skeleton.pages.size()})
+        writer.UInt32(static_cast<uint32_t>(value));
+    for (const std::string* text : {&skeleton.json, &skeleton.atlas}) {
+        SkeletonTextKey key;
+        for (char letter : *text)
+            writer.Byte(static_cast<uint8_t>(letter + key.Next()));
+    }
+    for (const Picture& page : skeleton.pages) {
+        const std::vector<uint8_t> image = EncodeImageBlock(page, game.pageFormat);
+        for (int value : {page.width, page.height, static_cast<int>(image.size())})
+            writer.Int32(value);
+        writer.Bytes(image.data(), image.size());
+    }
+    writer.Align();
 }
 
 // One bit for each pixel, every row in whole bytes. Only precise sprites have masks; a single one holds what

@@ -59,4 +59,15 @@ int ResourceNumbers::FindAny(const Name& name) const {
     throw PackError(name.Place() + "There is nothing named '" + name.text + "'");
 }
 
+uint32_t ResourceNumbers::FindAssetKey(const Name& name, bool layers) const {
+    const std::map<std::string_view, uint32_t> types = {
+        {"object", 0},    {"sprite", 1}, {"sound", 2}, {"room", 3},     {"background", layers ? 9 : 4},
+        {"path", 5},      {"script", 6}, {"font", 7},  {"timeline", 8}, {"shader", 10},
+        {"sequence", 11}, {"curve", 12}};
+    for (size_t kind = 0; kind < std::size(numbers); kind++)
+        if (numbers[kind].contains(name.text) && types.contains(KIND_NAMES[kind]))
+            return types.at(KIND_NAMES[kind]) << 24 | static_cast<uint32_t>(FindAny(name));
+    throw PackError(name.Place() + "There is no asset named '" + name.text + "'");
+}
+
 } // namespace packer

@@ -33,8 +33,8 @@ bool CInstance::HasShape() const { return Sprite_Exists(sprite_index) || Sprite_
 float CInstance::GetImageIndex() {
     const CSprite* sprite = skeleton ? Sprite_Get(sprite_index) : nullptr;
     if (!sprite) return image_index;
-    const auto frames = static_cast<float>(sprite->type == SPRITE_SKELETON ? Skeleton_GetFrameCount(skeleton)
-                                                                           : sprite->frameCount);
+    const float frames = GetImageNumber();
+    if (!skeleton) return image_index; // its sprite has been replaced
     if (frames <= 0 || frames == knownFrameCount) return image_index;
     if (knownFrameCount > 0) { // another animation plays now, at the same point of its length
         const float factor = frames / knownFrameCount;
@@ -50,15 +50,16 @@ float CInstance::GetImageNumber() {
     if (!sprite) return 0;
     if (sprite->type != SPRITE_SKELETON) return static_cast<float>(sprite->frameCount);
     const CSkeletonInstance* pose = GetSkeletonInstance();
-    return pose ? static_cast<float>(Skeleton_GetFrameCount(pose)) : 0;
+    return pose ? Skeleton_GetFrameCount(pose, *sprite) : 0;
 }
 
 // --- the skeleton ------------------------------------------------------------------------------------------
 
 CSkeletonInstance* CInstance::GetSkeletonInstance() {
-    if (skeleton) return skeleton;
     const CSprite* sprite = Sprite_Get(sprite_index);
-    if (sprite && sprite->type == SPRITE_SKELETON) skeleton = Skeleton_NewInstance(sprite_index);
+    if (!sprite) return skeleton;
+    if (skeleton && !Skeleton_IsOfSprite(skeleton, *sprite)) DropSkeleton();
+    if (!skeleton && sprite->type == SPRITE_SKELETON) skeleton = Skeleton_NewInstance(sprite_index);
     return skeleton;
 }
 

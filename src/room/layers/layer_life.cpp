@@ -271,7 +271,7 @@ int32_t Layer_SpriteFrameCount(int32_t spriteIndex) {
     if (sprite->type != SPRITE_SKELETON) return sprite->frameCount;
     CSkeletonInstance* skeleton = Skeleton_NewInstance(spriteIndex);
     if (!skeleton) return 1;
-    const int32_t count = Skeleton_GetFrameCount(skeleton);
+    const int32_t count = Real_ToInt32(Skeleton_GetFrameCount(skeleton, *sprite));
     Skeleton_DeleteInstance(skeleton);
     return count;
 }

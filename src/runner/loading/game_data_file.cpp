@@ -33,6 +33,7 @@
 #include "script/variables.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
+#include "sprite/tags/asset_tags.h"
 #include "text/fonts.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
@@ -111,7 +112,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"SPRT", nullptr, Sprite_Load, ""},
     {"BGND", nullptr, Background_Load, ""},
     {"FONT", nullptr, Font_Load, ""},
-    {"TAGS", nullptr, nullptr, "asset tags"},
+    {"TAGS", nullptr, Tags_Load, ""},
     {"PATH", nullptr, Path_Load, ""},
     {"TMLN", nullptr, TimeLine_Load, ""},
     {"OBJT", nullptr, Object_Load, ""},
@@ -200,9 +201,9 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset,   Script_Init,  TexturePages_Init, TextureGroup_Init, Sprite_Init,
-    Background_Init, Font_Init,    Path_Init,         Object_Init,       TimeLine_Init,
-    Room_Init,       Cameras_Init, Audio_FreeSounds,  Shader_FreeAll,    FX_ForgetInfos,
+    Options_Reset,    Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,        Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+    Audio_FreeSounds, Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
 };
 
 void CreateGlobalObject() {

@@ -123,7 +123,7 @@ skeleton_skin_set 2, skeleton_skin_get 2, skeleton_attachment_set 2, skeleton_at
 skeleton_attachment_create 8, skeleton_attachment_create_colour 10, skeleton_attachment_create_color 10,
 skeleton_collision_draw_set 1, skeleton_bone_data_get 2, skeleton_bone_data_set 2,
 skeleton_bone_state_get 2, skeleton_bone_state_set 2, draw_skeleton 11, draw_skeleton_time 11,
-draw_skeleton_instance 4, draw_skeleton_collision 9, draw_enable_skeleton_blendmodes 1,
+draw_skeleton_instance 11, draw_skeleton_collision 9, draw_enable_skeleton_blendmodes 1,
 draw_get_enable_skeleton_blendmodes 0, skeleton_animation_list 2, skeleton_skin_list 2,
 skeleton_bone_list 2, skeleton_slot_list 2, skeleton_slot_data 2, skeleton_slot_data_instance 1,
 skeleton_slot_colour_set 3, skeleton_slot_color_set 3, skeleton_slot_colour_get 1,

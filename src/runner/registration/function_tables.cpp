@@ -18,6 +18,7 @@
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
+#include "skeleton/builtin_tables.h"
 #include "sprite/builtin_tables.h"
 #include "text/builtin_tables.h"
 
@@ -79,6 +80,9 @@ std::vector<BuiltinTable> Function_Tables() {
         // audio
         Audio_Builtins(),
         // sprite
+        Sprite_Builtins(),
+        SpriteEditing_Builtins(),
+        NineSlice_Builtins(),
         SpriteDrawing_Builtins(),
         Background_Builtins(),
         // text
@@ -90,6 +94,9 @@ std::vector<BuiltinTable> Function_Tables() {
         Event_Builtins(),
         Timeline_Builtins(),
         TimeSource_Builtins(),
+        // skeleton
+        Skeleton_Builtins(),
+        SkeletonDrawing_Builtins(),
         // collision
         Collision_Builtins(),
         // motion
@@ -114,6 +121,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Particle_Builtins(),
         // runner
         CommandLine_Builtins(),
+        Asset_Builtins(),
         GameControl_Builtins(),
     };
 }

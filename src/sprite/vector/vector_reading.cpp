@@ -1,4 +1,4 @@
-#include "sprite/vector_reading.h"
+#include "sprite/vector/vector_reading.h"
 
 #include <algorithm>
 #include <cmath>

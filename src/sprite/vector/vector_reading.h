@@ -3,7 +3,7 @@
 
 #include "core/byte_reader.h"
 #include "sprite/sprite_masks.h"
-#include "sprite/vector_sprites.h"
+#include "sprite/vector/vector_sprites.h"
 
 // Versions of the data that brought something new.
 enum VectorDataVersion {

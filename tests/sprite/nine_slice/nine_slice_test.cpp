@@ -1,5 +1,5 @@
 #include "core/game_format.h"
-#include "sprite/nine_slice.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprites.h"
 #include "support/packed_game.h"
 #include "value/object_world.h"

@@ -8,7 +8,7 @@
 #include "graphics/images/image_files.h"
 #include "graphics/textures/textures.h"
 #include "script/errors.h"
-#include "sprite/vector_reading.h"
+#include "sprite/vector/vector_reading.h"
 
 VectorTexture::~VectorTexture() {
     if (id >= 0) GR_Texture_Free(id);

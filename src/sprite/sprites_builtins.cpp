@@ -1,0 +1,232 @@
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
+#include "script/errors.h"
+#include "sprite/builtin_tables.h"
+#include "sprite/sprite_arguments.h"
+#include "sprite/sprite_info.h"
+#include "sprite/upcalls.h"
+
+namespace {
+
+// --- what a sprite is like ---------------------------------------------------------------------------------
+
+void sprite_exists(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::Real(Arg_GetSprite(args, 0) != nullptr);
+}
+
+void sprite_get_name(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = RValue::String(Sprite_GetName(Arg_GetInt32(args, 0)));
+}
+
+template<auto Field> void GetField(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CSprite* sprite = Arg_GetSprite(args, 0);
+    result = RValue::Real(sprite ? sprite->*Field : -1);
+}
+
+template<float SpriteBox::*Side> void GetSide(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const CSprite* sprite = Arg_GetSprite(args, 0);
+    result = RValue::Real(sprite ? Real_ToInt32(sprite->bbox.*Side) : -1);
+}
+
+void sprite_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    if (const CSprite* sprite = Arg_GetSprite(args, 0))
+        RValue_CopyConstruct(result, Sprite_Describe(*sprite));
+}
+
+// Frames are not cached, and their entries come from sprite_get_texture.
+void AnswerZero(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Real(0); }
+
+// --- origin, box and masks ---------------------------------------------------------------------------------
+
+SpriteBox ReadBox(const RValue* args, int first) {
+    return {Arg_GetFloat(args, first), Arg_GetFloat(args, first + 1), Arg_GetFloat(args, first + 2),
+            Arg_GetFloat(args, first + 3)};
+}
+
+template<void (*Change)(CSprite& sprite, const RValue* args)>
+void ChangeShape(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    CSprite* sprite = Arg_GetSprite(args, 0);
+    if (!sprite) return;
+    Change(*sprite, args);
+    Sprite_MarkInstancesDirty(sprite->index);
+}
+
+void SetOffset(CSprite& sprite, const RValue* args) {
+    sprite.xOrigin = Arg_GetInt32(args, 1);
+    sprite.yOrigin = Arg_GetInt32(args, 2);
+    sprite.ComputeBoundingBox();
+}
+
+void SetBoxMode(CSprite& sprite, const RValue* args) { sprite.SetBBoxMode(Arg_GetInt32(args, 1)); }
+void SetBox(CSprite& sprite, const RValue* args) { sprite.SetManualBBox(ReadBox(args, 1)); }
+
+void SetMask(CSprite& sprite, const RValue* args) {
+    if (sprite.frameCount == 0) return;
+    if (sprite.type != SPRITE_BITMAP)
+        return Error_Raise("sprite_collision_mask: not supported for vector sprites");
+    sprite.SetCollisionMask(Arg_GetInt32(args, 1) > 0, Arg_GetInt32(args, 2), ReadBox(args, 3),
+                            Arg_GetInt32(args, 7), Arg_GetInt32(args, 8) & 255);
+    sprite.precise = true;
+}
+
+// --- speed -------------------------------------------------------------------------------------------------
+
+void sprite_set_speed(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    CSprite* sprite = Arg_GetSpriteOrReport(args, 0);
+    if (!sprite) return;
+    const SequenceSpeed speed{Arg_GetFloat(args, 1), Arg_GetInt32(args, 2)};
+    sprite->playbackSpeed = speed.speed;
+    sprite->playbackSpeedType = static_cast<SpriteSpeedType>(speed.type);
+    if (sprite->sequence) Sequence_SetSpeed(*sprite->sequence, speed);
+}
+
+template<auto Field> void GetSpeed(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    SequenceSpeed speed{-1, -1};
+    if (const CSprite* sprite = Arg_GetSpriteOrReport(args, 0))
+        speed = sprite->sequence ? Sequence_GetSpeed(*sprite->sequence)
+                                 : SequenceSpeed{sprite->playbackSpeed, sprite->playbackSpeedType};
+    result = RValue::Real(speed.*Field);
+}
+
+// --- textures ----------------------------------------------------------------------------------------------
+
+// Null after a runtime error.
+const CSprite* GetSpriteForTexture(const RValue* args) {
+    const CSprite* sprite = Arg_GetSprite(args, 0);
+    if (!sprite) Error_Raise("Trying to get texture from non-existing sprite.");
+    return sprite;
+}
+
+void sprite_get_uvs(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
+    const CSprite* sprite = GetSpriteForTexture(args);
+    if (!sprite) return;
+    if (sprite->type != SPRITE_BITMAP) return Error_Raise("sprite_get_uvs: not supported for vector sprites");
+    std::array<double, 8> uvs = {0, 0, 1, 1, 0, 0, 1, 1};
+    const TPageEntry* entry = TexturePage_FindEntry(sprite->GetFrameTexture(Arg_GetFrame(self, args, 1)));
+    if (const TextureD3D* texture = entry ? GR_Texture_GetTexture(entry->texture) : nullptr) {
+        const double width = texture->width, height = texture->height;
+        uvs = {entry->x / width,
+               entry->y / height,
+               (entry->x + entry->targetWidth) / width,
+               (entry->y + entry->targetHeight) / height,
+               double(entry->xOffset),
+               double(entry->yOffset),
+               double(entry->sourceWidth) / entry->fullWidth,
+               double(entry->sourceHeight) / entry->fullHeight};
+    }
+    Array_CreateFromReals(result, int(uvs.size()), uvs.data());
+}
+
+void sprite_get_texture(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
+    const CSprite* sprite = GetSpriteForTexture(args);
+    if (!sprite) return;
+    result = RValue::Real(-1);
+    if (Sprite_ExpectBitmap(*sprite, "sprite_get_texture"))
+        result = RValue::Ptr(reinterpret_cast<void*>(sprite->GetFrameTexture(Arg_GetFrame(self, args, 1))));
+}
+
+// Textures are sent to the device ahead of their use, or taken from it.
+struct Transfer {
+    const char* function;
+    void (*move)(TextureD3D* texture);
+
+    // False for vector and skeleton sprites, which end a list.
+    bool Move(int32_t index) const {
+        const CSprite* sprite = Sprite_Get(index);
+        if (!sprite) {
+            OutputConsole.Output("%s: Sprite id %d not found\n", function, index);
+        } else if (sprite->type == SPRITE_BITMAP) {
+            for (int32_t frame = 0; frame < sprite->frameCount; ++frame)
+                MoveTexture(Texture_FromHandle(sprite->GetFrameTexture(frame)));
+        } else if (sprite->type == SPRITE_VECTOR) {
+            Report("not supported for vector sprites", index);
+        } else if (!sprite->skeleton) {
+            Report("spine sprite does not have skeleton", index);
+        } else {
+            for (int page : Skeleton_GetPageTextures(index))
+                if (!MoveTexture(page)) Report("spine sprite atlas texture not valid", index);
+        }
+        return !sprite || sprite->type == SPRITE_BITMAP;
+    }
+
+    bool MoveAll(const RValue& list) const {
+        if (RValue_GetKind(list) != VALUE_ARRAY)
+            OutputConsole.Output("%s: parameter should be array of sprite indices\n", function);
+        else if (!list.array || !list.array->items)
+            OutputConsole.Output("%s: array parameter invalid\n", function);
+        else
+            return std::all_of(list.array->items, list.array->items + list.array->length,
+                               [this](const RValue& sprite) { return Move(RValue_ToInt32(sprite)); });
+        return false;
+    }
+
+    bool MoveTexture(int id) const {
+        TextureD3D* texture = GR_Texture_GetTexture(id);
+        if (texture) move(texture);
+        return texture;
+    }
+    void Report(const char* trouble, int32_t index) const {
+        OutputConsole.Output("%s: %s (sprite id %d)\n", function, trouble, index);
+    }
+};
+
+RValue Outcome(bool done) { return RValue::Real(done ? 0 : -1); }
+
+void sprite_prefetch(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = Outcome(Transfer{"sprite_prefetch", TextureD3D_Prefetch}.Move(Arg_GetInt32(args, 0)));
+}
+
+void sprite_prefetch_multi(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    result = Outcome(Transfer{"sprite_prefetch_multi", TextureD3D_Prefetch}.MoveAll(args[0]));
+}
+
+void sprite_flush(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    VertexBuilder_Flush();
+    result = Outcome(Transfer{"sprite_flush", TextureD3D_Flush}.Move(Arg_GetInt32(args, 0)));
+}
+
+void sprite_flush_multi(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    VertexBuilder_Flush();
+    result = Outcome(Transfer{"sprite_flush_multi", TextureD3D_Flush}.MoveAll(args[0]));
+}
+
+constexpr BuiltinRow TABLE[] = {
+    {"sprite_exists", sprite_exists, 1},
+    {"sprite_get_name", sprite_get_name, 1},
+    {"sprite_get_number", GetField<&CSprite::frameCount>, 1},
+    {"sprite_get_width", GetField<&CSprite::width>, 1},
+    {"sprite_get_height", GetField<&CSprite::height>, 1},
+    {"sprite_get_xoffset", GetField<&CSprite::xOrigin>, 1},
+    {"sprite_get_yoffset", GetField<&CSprite::yOrigin>, 1},
+    {"sprite_get_bbox_mode", GetField<&CSprite::bboxMode>, 1},
+    {"sprite_get_bbox_left", GetSide<&SpriteBox::left>, 1},
+    {"sprite_get_bbox_top", GetSide<&SpriteBox::top>, 1},
+    {"sprite_get_bbox_right", GetSide<&SpriteBox::right>, 1},
+    {"sprite_get_bbox_bottom", GetSide<&SpriteBox::bottom>, 1},
+    {"sprite_get_info", sprite_get_info, 1},
+    {"sprite_set_cache_size", AnswerZero, 2},
+    {"sprite_set_cache_size_ext", AnswerZero, 3},
+    {"sprite_get_tpe", AnswerZero, 2},
+    {"sprite_set_offset", ChangeShape<SetOffset>, 3},
+    {"sprite_set_bbox_mode", ChangeShape<SetBoxMode>, 2},
+    {"sprite_set_bbox", ChangeShape<SetBox>, 5},
+    {"sprite_collision_mask", ChangeShape<SetMask>, 9},
+    {"sprite_set_speed", sprite_set_speed, 3},
+    {"sprite_get_speed", GetSpeed<&SequenceSpeed::speed>, 1},
+    {"sprite_get_speed_type", GetSpeed<&SequenceSpeed::type>, 1},
+    {"sprite_get_uvs", sprite_get_uvs, 2},
+    {"sprite_get_texture", sprite_get_texture, 2},
+    {"sprite_prefetch", sprite_prefetch, 1},
+    {"sprite_prefetch_multi", sprite_prefetch_multi, 1},
+    {"sprite_flush", sprite_flush, 1},
+    {"sprite_flush_multi", sprite_flush_multi, 1},
+};
+
+} // namespace
+
+BuiltinTable Sprite_Builtins() { return TABLE; }

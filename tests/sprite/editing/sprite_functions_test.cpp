@@ -1,0 +1,179 @@
+// What game code asks of sprites, and what it makes of them while the game runs.
+#include <gmock/gmock.h>
+
+#include "graphics/images/image_files.h"
+#include "graphics/textures/texture_objects.h"
+#include "graphics/textures/textures.h"
+#include "object/instance.h"
+#include "sprite/sprites.h"
+#include "support/function_cases.h"
+#include "support/shown_game.h"
+#include "value/conversions.h"
+
+using packer::DrawPicture;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr int INSTANCE = 100001;
+constexpr uint32_t RED = 0xFF0000FF, GREEN = 0xFF00FF00, BLUE = 0xFFFF0000, BLACK = 0xFF000000;
+
+// The instance shows the sprite at (10, 10), and writes with it as a font at (30, 10).
+packer::GameBuilder DotGame() {
+    packer::GameBuilder game;
+    game.sprites = {{.name = "spr_dot",
+                     .frames = {DrawPicture({"....", ".rr.", ".rr.", "...."}),
+                                DrawPicture({"....", ".gg.", "....", "...."})},
+                     .speed = 0,
+                     .trimmed = true}};
+    game.objects = {{.name = "obj_dot", .sprite = "spr_dot"},
+                    {.name = "obj_writer",
+                     .events = {{"Create", CallCode("font_add_sprite", {"0", "65", "0", "0"}) +
+                                               CallCode("draw_set_font", {"0"})},
+                                {"Draw", CallCode("draw_text", {"30", "10", "\"AB\""})}}}};
+    game.rooms = {
+        {.name = "room",
+         .width = 64,
+         .height = 48,
+         .layers = {{.name = "Instances", .instances = {{"obj_dot", 10, 10, INSTANCE}, {"obj_writer"}}}}}};
+    return game;
+}
+
+std::vector<uint32_t> SavedPixels(const char* name) {
+    const std::vector<uint8_t> file = LoadSave_ReadSaveFile(name).value();
+    const ImagePixels image = ReadImage(file.data(), file.size());
+    return {image.pixels.get(), image.pixels.get() + image.width * image.height};
+}
+
+} // namespace
+
+TEST(SpriteFunctions, TellAndChangeWhatASpriteIsLike) {
+    PlayedGame game(DotGame());
+    const char* const none = "undefined";
+    Check({
+        {"sprite_exists", {0}, "1"},
+        {"sprite_get_name", {5}, "'<undefined>'"},
+        {"sprite_get_number", {0}, "2"},
+        {"sprite_get_width", {5}, "-1"},
+        {"sprite_set_bbox", {0, 0, 0, 31.9, 3}, none},
+        {"sprite_get_bbox_right", {0}, "2"},
+        {"sprite_set_bbox_mode", {0, 2}, none},
+        {"sprite_set_bbox", {0, 0, 0, 31.9, 3}, none},
+        {"sprite_get_bbox_right", {0}, "31"},
+        {"sprite_set_offset", {0, 2, -3}, none},
+        {"sprite_get_yoffset", {0}, "-3"},
+        {"sprite_set_speed", {0, 12, 1}, none},
+        {"sprite_get_speed", {0}, "12"},
+        {"sprite_get_speed_type", {0}, "1"},
+        {"sprite_get_speed", {5}, "-1"},
+        {"sprite_get_uvs", {5, 0}, "error: Trying to get texture from non-existing sprite."},
+        {"sprite_get_texture", {0, 3}, "ptr"},
+        {"sprite_prefetch", {5}, "0"},
+        {"sprite_flush_multi", {0}, "-1"},
+        {"sprite_get_info", {5}, none},
+    });
+    EXPECT_THAT(Show(Call("sprite_get_uvs", {0, 3})), testing::EndsWith(" 1 1 0.5 0.25]"));
+    const std::string info = RValue_GetText(Call("string", {Call("sprite_get_info", {0})}));
+    for (const char* part :
+         {"bbox_right : 31.90", "frame_speed : -1", "crop_height : 1", "nineslice : undefined"})
+        EXPECT_THAT(info, HasSubstr(part));
+
+    const TextureD3D* page = GR_Texture_GetTexture(Sprite_Get(0)->frameEntries[0]->texture);
+    EXPECT_EQ(LogOf([] {
+                  Check({{"sprite_prefetch_multi", {ArrayOf({5, 0})}, "0"}});
+              }),
+              "sprite_prefetch_multi: Sprite id 5 not found\n");
+    EXPECT_TRUE(page->gpu);
+    Call("sprite_flush", {0});
+    EXPECT_FALSE(page->gpu);
+}
+
+TEST(SpriteFunctions, AddFilesOfEveryFormat) {
+    const OwnSaveArea files;
+    PlayedGame game(DotGame());
+    for (const char* name : {"two_colours.gif", "two_colours.jpg"}) {
+        files.Put(name, LoadSave_ReadWholeFile(TEST_DATA_FOLDER "/" + std::string(name)).value());
+        const CSprite* sprite = Sprite_Get(RValue_ToInt32(Call("sprite_add", {name, 2, 0, 0, 0, 0})));
+        ASSERT_TRUE(sprite) << name;
+        EXPECT_LT(Pixel_Distance(sprite->bitmaps.at(1).GetData()[4], BLUE), 8);
+    }
+    files.Put("strip.png", packer::EncodePng(DrawPicture({"Rgbbrgb", "bbbbbbb"})));
+    files.Put("text.png", std::string("no picture"));
+    Check({
+        {"sprite_add", {"missing.png", 1, 0, 0, 0, 0}, "-1"},
+        {"sprite_add", {"text.png", 1, 0, 0, 0, 0}, "-1"},
+        {"sprite_add", {"strip.png", 8, 0, 0, 0, 0}, "-1"},
+        {"sprite_add", {"strip.png", 0, 0, 0, 3, 4}, "3"},
+        {"sprite_get_name", {3}, "'__newsprite3'"},
+        {"sprite_get_width", {3}, "7"},
+        {"sprite_add", {"strip.png", 3, 1, 1, 0, 0, 5, 6}, "4"},
+        {"sprite_get_width", {4}, "2"},
+        {"sprite_get_xoffset", {4}, "5"},
+        {"sprite_get_bbox_bottom", {4}, "0"},
+        {"sprite_replace", {4, "text.png", 1, 0, 0, 0, 0}, "0"},
+        {"sprite_get_number", {4}, "3"},
+        {"sprite_delete", {2}, "1"},
+        {"sprite_delete", {2}, "-1"},
+        {"asset_get_index", {"__newsprite2"}, "-1"},
+        {"sprite_replace", {2, "strip.png", 7, 0, 0, 0, 0}, "1"},
+        {"asset_get_index", {"__newsprite2"}, "2"},
+        {"sprite_replace", {9, "strip.png", 7, 0, 0, 0, 0}, "0"},
+    });
+    EXPECT_EQ(Sprite_Get(3)->bitmaps[0].GetData()[0], DrawPicture({"R"}).pixels[0]) << "its own alpha";
+    EXPECT_EQ(Sprite_Get(4)->bitmaps[0].GetData()[0], RED) << "lost with the background";
+    EXPECT_EQ(Sprite_Get(3)->masks.count, 0);
+    EXPECT_EQ(Sprite_Get(4)->masks.count, 3);
+}
+
+TEST(SpriteFunctions, EditSpritesThatAreInUse) {
+    ShownGame game(DotGame());
+    const auto shown = [&] {
+        game.Frames(1);
+        const Picture picture = game.TakePicture();
+        EXPECT_EQ(picture.At(31, 11), picture.At(11, 11)) << "the font shows the same";
+        return picture.At(11, 11);
+    };
+    EXPECT_EQ(shown(), RED);
+    EXPECT_EQ(LogOf([] {
+                  Call("sprite_save", {0, 0, "dot.png"});
+              }),
+              "sprite_save() failed - no bitmap data available\n");
+    const Value surface = Call("surface_create", {2, 2});
+    Call("surface_set_target", {surface});
+    Call("draw_clear", {0xFF0000});
+    Call("surface_reset_target");
+    const char* const none = "undefined";
+    Check({
+        {"sprite_duplicate", {0}, "1"},
+        {"sprite_merge",
+         {0, 1},
+         "error: sprite_merge() requires the destination sprite to have been duplicated"},
+        {"sprite_merge", {1, 0}, "error: sprite_merge() requires the source sprite to have been duplicated"},
+        {"sprite_assign", {1, 7}, "error: Cannot assign to or from non-existing sprite"},
+        {"sprite_assign", {1, 1}, none},
+        {"sprite_merge", {1, 1}, none},
+        {"sprite_add_from_surface", {1, surface, 0, 0, 2, 2, 0, 0}, none},
+        {"sprite_get_number", {1}, "5"},
+        {"sprite_save", {1, 3, "dot.png"}, none},
+        {"sprite_save_strip", {1, "strip.png"}, none},
+        {"sprite_create_from_surface", {surface, 0, 0, 2, 2, 0, 0, 0, 0}, "2"},
+        {"sprite_create_from_surface", {99, 0, 0, 2, 2, 0, 0, 0, 0}, "3"},
+        {"sprite_get_number", {3}, "0"},
+        {"sprite_assign", {0, 2}, none},
+    });
+    EXPECT_EQ(SavedPixels("dot.png").at(5), GREEN);
+    const std::vector<uint32_t> strip = SavedPixels("strip.png");
+    EXPECT_THAT((std::vector{strip.at(0) >> 24, strip.at(21), strip.at(25), strip.at(79)}),
+                testing::ElementsAre(0, RED, GREEN, BLUE));
+    EXPECT_EQ(shown(), BLUE);
+
+    Call("sprite_replace", {0, "strip.png", 5, 0, 0, 0, 0});
+    EXPECT_EQ(shown(), RED);
+    Check({{"position_meeting", {13, 13, INSTANCE}, "true"},
+           {"sprite_collision_mask", {0, 1, 2, 0, 0, 1, 1, 1, 0}, none},
+           {"position_meeting", {13, 13, INSTANCE}, "false"},
+           {"sprite_set_alpha_from_sprite", {0, 2}, none}});
+    EXPECT_LT(Pixel_Distance(shown(), BLACK), 128) << "blue is dark";
+    Call("sprite_delete", {0});
+    EXPECT_EQ(shown(), BLACK);
+}
