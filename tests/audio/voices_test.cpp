@@ -1,8 +1,10 @@
 // Sounds, voices, emitters and groups, as game code steers them and as they are heard.
 #include "audio/audio.h"
+#include "audio/audio_groups.h"
 #include "audio/sound_game.h"
 #include "audio/voices.h"
-#include "room/room_changes.h"
+#include "packer/description.h"
+#include "support/packed_game.h"
 
 using testing::HasSubstr;
 
@@ -83,6 +85,42 @@ TEST_F(Assets, DamagedOnesStaySilentAndSaySo) {
          {"steady stays silent", "opening ogg stream for low_decoded.ogg", "ov_open_callbacks error",
           "could not find audio file for sound low_streamed.ogg"})
         EXPECT_THAT(log, HasSubstr(line));
+}
+
+TEST_F(Assets, ComeFromADescription) {
+    Write("beep.wav", WaveFile(Sine(400, RATE / 2, RATE), RATE));
+    Write("tune.ogg", ReadData("low.ogg"));
+    std::ofstream(folder + "/game.txt") << "[audio-group always]\n[audio-group later]\n[room room]\n"
+                                           "[sound beep]\nfile = beep.wav\ngain = 0.25\n"
+                                           "[sound tune]\nfile = tune.ogg\ngroup = later\n"
+                                           "[sound music]\nkind = streamed\nfile = tune.ogg\n";
+    Start(packer::ReadDescription(folder + "/game.txt"));
+    Check({{"audio_sound_length", {0}, "0.5"},
+           {"audio_sound_get_gain", {0}, "0.25"},
+           {"audio_group_load", {1}, "1"},
+           {"audio_sound_length", {1}, "3"},
+           {"audio_get_type", {2}, "1"},
+           {"audio_sound_length", {2}, "3"}});
+}
+
+TEST_F(Assets, RecordsAndEntriesOutsideTheFileAreLeftOut) {
+    PackedGame packed(GameWithSounds());
+    const auto spoil = [&](size_t offset) { packed.bytes[offset + 3] = 0x7F; };
+    const size_t sounds = packed.Chunk("SOND").Begin(), entries = packed.Chunk("AUDO").Begin();
+    spoil(sounds + 4 + 4 * STEADY);                                  // where its record is
+    spoil(packed.File().At(sounds + 4 + 4 * LOW).ReadUInt32() + 32); // the number of its entry
+    spoil(packed.File().At(entries + 4 + 4 * RAMP).ReadUInt32());    // its entry's length
+    const std::string log = LogOf([&] {
+        Audio_Load(packed.Chunk("SOND"), packed.File());
+        AudioGroup_Load(packed.Chunk("AGRP"), packed.File());
+        Audio_WAVs(packed.Chunk("AUDO"), packed.File(), 0);
+    });
+    EXPECT_EQ(std::ranges::count(log, '\n'), 3) << log;
+    EXPECT_FALSE(Audio_GetSound(STEADY));
+    EXPECT_TRUE(Audio_GetSound(RAMP)->audioData.empty());
+    EXPECT_TRUE(Audio_GetSound(LOW)->audioData.empty());
+    EXPECT_EQ(Audio_GetSound(HIGH)->audioData.size(), ReadData("high.ogg").size());
+    Audio_FreeSounds();
 }
 
 TEST_F(Voices, PlayOnceOrLoopWithoutAGap) {
