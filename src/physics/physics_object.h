@@ -73,6 +73,7 @@ class CPhysicsObject : public EngineObject {
     b2Body* body = nullptr;
     const b2Vec2 offset; // of the instance from the body's origin, in pixels, before turning
     b2Vec2 previous;     // where the body was before the last frame's steps
+    float previousAngle = 0;
 
   private:
     void UpdateMass();

@@ -96,31 +96,32 @@ void CPhysicsWorld::PrepareBodies() {
     for (b2Body* body = library.GetBodyList(); body;) {
         CPhysicsObject& object = CPhysicsObject::Of(*body);
         object.previous = body->GetPosition();
+        object.previousAngle = body->GetAngle();
         body = body->GetNext();
         if (object.instance.Has(INSTANCE_DESTROYED)) Instance_FreePhysicsBody(&object.instance);
     }
 }
 
-// Joints that contradict each other can hurl their bodies beyond all numbers, and the library would end the
-// program in its next step. Such a body is put back, and loses its joints, which hold the same numbers.
+// Joints that contradict each other, or wild masses, can hurl bodies beyond all numbers, and the library
+// would end the program in its next step. Such a body is put back, without the joints and contacts that did
+// it.
 void CPhysicsWorld::CatchRunaways() {
     constexpr float FARTHEST = 1e12f;
-    std::vector<b2Body*> runaways;
-    for (b2Joint* joint = library.GetJointList(); joint; joint = joint->GetNext())
-        for (b2Body* body : {joint->GetBodyA(), joint->GetBodyB()})
-            if (!(body->GetPosition().Length() + body->GetLinearVelocity().Length() +
-                      std::abs(body->GetAngle()) + std::abs(body->GetAngularVelocity()) <
-                  FARTHEST))
-                runaways.push_back(body);
-    for (b2Body* body : runaways) {
+    for (b2Body* body = library.GetBodyList(); body; body = body->GetNext()) {
+        const b2Vec2 sum = b2Abs(body->GetPosition()) + b2Abs(body->GetLinearVelocity());
+        if (sum.x + sum.y + std::abs(body->GetAngle()) + std::abs(body->GetAngularVelocity()) < FARTHEST)
+            continue;
         CPhysicsObject& object = CPhysicsObject::Of(*body);
+        const bool enabled = body->IsEnabled();
         object.DeleteJoints();
-        if (!body->IsEnabled()) continue;
-        body->SetEnabled(false); // and so loses its contacts
-        body->SetTransform(object.previous, 0);
+        body->SetEnabled(false);
+        body->SetTransform(object.previous, object.previousAngle);
+        const b2BodyType type = body->GetType();
+        object.SetType(b2_kinematicBody); // a static one would not take a velocity
         body->SetLinearVelocity(b2Vec2_zero);
         body->SetAngularVelocity(0);
-        body->SetEnabled(true);
+        object.SetType(type);
+        body->SetEnabled(enabled);
     }
 }
 

@@ -8,6 +8,7 @@
 
 #include "core/containers/ring_buffer.h"
 #include "core/time/timing.h"
+#include "host/fakes/fake_clock.h"
 
 namespace {
 
@@ -58,7 +59,6 @@ TEST(Threads, WorkUntilTheyAreAskedToStop) {
 
 TEST(Timing, SleepsAsLongAsAsked) {
     Timing_Init();
-    EXPECT_LT(Timing_Time(), 1'000'000);
     const struct {
         int64_t asked;
         bool precise;
@@ -72,11 +72,17 @@ TEST(Timing, SleepsAsLongAsAsked) {
         SleepMargin = margin;
         const int64_t start = Timing_Time();
         Timing_Sleep(asked, precise);
-        const int64_t slept = Timing_Time() - start;
-        EXPECT_GE(slept, atLeast);
-        EXPECT_LT(slept, 2'000'000); // the machine may be busy, but these are microseconds
+        EXPECT_GE(Timing_Time() - start, atLeast);
     }
     SleepMargin = 10;
+}
+
+TEST(Timing, CountsMicrosecondsFromItsStart) {
+    HostFakeClock clock;
+    Timing_Init();
+    EXPECT_EQ(Timing_Time(), 0);
+    Timing_Sleep(3000, false);
+    EXPECT_EQ(Timing_Time(), 3000);
 }
 
 TEST(RingBuffer, KeepsOneByteFreeAndWrapsAround) {

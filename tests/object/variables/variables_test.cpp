@@ -150,7 +150,6 @@ TEST_F(Variables, HaveFixedIds) {
 
 TEST_F(Variables, OfInstancesBelongToInstancesAndMayBeReadOnly) {
     EXPECT_EQ(ErrorOfSetting("object_index"), "unable to set built in variable object_index\n");
-    EXPECT_EQ(ErrorOfSetting("phy_rotation"), "phy_rotation is not available yet");
     ScopedValue structure;
     Struct_NewValue(structure);
     EXPECT_EQ(Get(structure.object, "id").real, -1);
