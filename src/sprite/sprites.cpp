@@ -94,7 +94,7 @@ float Sprite_WrapFrame(float position, float length) {
 
 // --- a sprite's life ---------------------------------------------------------------------------------------
 
-CSprite::CSprite() = default;
+CSprite::CSprite() : contents(++LastContents) {}
 CSprite::~CSprite() { Free(); }
 
 void CSprite::Free() {
