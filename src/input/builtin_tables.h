@@ -6,4 +6,8 @@
 
 BuiltinTable Keyboard_Builtins();
 BuiltinTable Mouse_Builtins();
+BuiltinTable Gamepad_Builtins();
+BuiltinTable Gesture_Builtins();
+BuiltinTable VirtualKey_Builtins();
+BuiltinTable InputPlayback_Builtins();
 BuiltinVariableTable Input_Variables();

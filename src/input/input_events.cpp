@@ -5,7 +5,9 @@
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "graphics/window/window_services.h"
+#include "input/gestures/gestures.h"
 #include "input/input_state.h"
+#include "input/io_state.h"
 #include "object/events.h"
 
 // --- keyboard ----------------------------------------------------------------------------------------------
@@ -13,7 +15,9 @@
 void HandleKeyboard() {
     constexpr int FIRST_KEY = 8, LAST_KEY = 255;
     constexpr int NO_KEY = 0, ANY_KEY = 1;
-    bool anyDown = false, anyPressed = false, anyReleased = false;
+    const KeyboardState& keyboard = FrameInput.keyboard;
+    bool anyPressed = keyboard.anyPressed, anyReleased = keyboard.anyReleased;
+    bool anyDown = keyboard.anyDown || anyPressed;
     for (int key = FIRST_KEY; key <= LAST_KEY; ++key) {
         if (IO_KeyDown(key) || IO_KeyPressed(key)) {
             EventPass().Perform(EVENT_KEYBOARD, key);
@@ -138,6 +142,7 @@ void TellOfEnteringAndLeaving() {
 // Older games are told of a held button before they are told that it went down.
 void HandleMouse() {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_MOUSE);
+    Gesture_Update();
     MouseInRoom = {Window_ViewsMouseGetX(0), Window_ViewsMouseGetY(0)};
     if (!LayersEnabled) TellOfHeldButtons();
     TellOfPressedButtons();

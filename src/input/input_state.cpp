@@ -5,8 +5,13 @@
 #include "core/text/text_encodings.h"
 #include "graphics/upcalls.h"
 #include "host/desktop/events.h"
+#include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/io_state.h"
+#include "input/recording/input_file.h"
+#include "input/recording/input_playback.h"
+#include "input/virtual_keys/virtual_keys.h"
+#include "room/cameras/gui_transform.h"
 
 IOState FrameInput;
 
@@ -19,13 +24,21 @@ bool GameIsNew = true; // no frame has asked for input yet
 // --- start and end -----------------------------------------------------------------------------------------
 
 void IO_Init() {
+    FrameInput = {};
+    LiveInput.touching = false;
     IO_Clear();
     IO_ResetKeyMap();
     Joystick_Detect();
+    InputFile_Open();
     GameIsNew = true;
 }
 
-void IO_Shutdown() {} // nothing is kept open yet
+void IO_Shutdown() {
+    Gamepad_Shutdown();
+    InputFile_Close();
+    InputPlayback_Shutdown();
+    VirtualKeys_FreeAll();
+}
 
 // --- the input step ----------------------------------------------------------------------------------------
 
@@ -59,18 +72,29 @@ void Poll() {
 }
 
 void BeginNotes() {
-    LiveInput.keyboard.keys.pressed.reset();
-    LiveInput.keyboard.keys.released.reset();
-    LiveInput.mouse.buttons.pressed.reset();
-    LiveInput.mouse.buttons.released.reset();
-    LiveInput.mouse.wheelUp = LiveInput.mouse.wheelDown = false;
+    LiveInput.keyboard.keys.ForgetChanges();
+    LiveInput.mouse.ForgetChanges();
 }
 
 } // namespace
 
 void IO_Update() {
+    FrameInput.keyboard.keys.ForgetChanges();
+    for (MouseState& device : FrameInput.devices)
+        device.ForgetChanges();
+    if (InputFile_IsPlayedBack()) return InputFile_ReadFrame();
     Poll();
     BeginNotes();
+    Gamepad_Update();
+    VirtualKeys_Update(LiveInput.touching ? std::optional(LiveInput.mousePosition) : std::nullopt);
+    InputPlayback_Update();
+    InputFile_WriteFrame();
+}
+
+GuiPoint GUI_TransformPoint(HostPoint inWindow) {
+    const auto x = static_cast<float>(inWindow.x), y = static_cast<float>(inWindow.y);
+    const Matrix& toGui = GUIInverseMatrix;
+    return {x * toGui[0] + y * toGui[4] + toGui[12], x * toGui[1] + y * toGui[5] + toGui[13]};
 }
 
 void Input_GetMousePosition(int device, int& x, int& y) {

@@ -21,6 +21,10 @@ template<size_t Count> struct SwitchStates {
         pressed.reset(number);
         released.reset(number);
     }
+    void ForgetChanges() {
+        pressed.reset();
+        released.reset();
+    }
 };
 
 struct KeyboardState {
@@ -28,6 +32,7 @@ struct KeyboardState {
     int key = 0; // held most recently
     int lastkey = 0;
     char32_t lastchar = 0;
+    bool anyPressed = false, anyReleased = false, anyDown = false; // besides the keys; only replays set them
 };
 
 struct MouseState {
@@ -35,6 +40,11 @@ struct MouseState {
     int button = 0;
     int lastbutton = 0;
     bool wheelUp = false, wheelDown = false;
+
+    void ForgetChanges() {
+        buttons.ForgetChanges();
+        wheelUp = wheelDown = false;
+    }
 };
 
 // What a frame sees.
@@ -53,8 +63,14 @@ struct IOLiveState {
     std::u32string keyString;
     MouseState mouse;
     HostPoint mousePosition;
+    bool touching = false; // the left button as a finger, which game code cannot clear
 };
 extern IOLiveState LiveInput;
+
+struct GuiPoint {
+    float x, y;
+};
+GuiPoint GUI_TransformPoint(HostPoint inWindow);
 
 constexpr bool Input_IsKey(int key) { return key >= 0 && key < INPUT_KEYS; }
 constexpr bool Input_IsButton(int button) { return button >= 1 && button <= INPUT_BUTTONS; }

@@ -6,7 +6,6 @@
 #include "input/input_state.h"
 #include "input/io_state.h"
 #include "input/upcalls.h"
-#include "room/cameras/gui_transform.h"
 #include "value/arguments.h"
 
 namespace {
@@ -57,13 +56,10 @@ template<int HostPoint::*Axis> void ReadInWindow(RValue& result, CInstance*, CIn
     result = RValue::Real(Input_IsDevice(device) ? FrameInput.positions[device].*Axis : 0);
 }
 
-template<int Axis> void ReadInGui(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+template<float GuiPoint::*Axis> void ReadInGui(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const int32_t device = Arg_GetInt32(args, 0);
     if (!Input_IsDevice(device)) return;
-    const auto [x, y] = FrameInput.positions[device];
-    const Matrix& toGui = GUIInverseMatrix;
-    result = RValue::Real(std::floor(static_cast<float>(x) * toGui[Axis] +
-                                     static_cast<float>(y) * toGui[4 + Axis] + toGui[12 + Axis]));
+    result = RValue::Real(std::floor(GUI_TransformPoint(FrameInput.positions[device]).*Axis));
 }
 
 // Settings for other machines.
@@ -95,8 +91,8 @@ constexpr BuiltinRow ROWS[] = {
     {"Wuzu_MouseXRaw", ReadInWindow<&HostPoint::x>, 1},
     {"device_mouse_raw_y", ReadInWindow<&HostPoint::y>, 1},
     {"Wuzu_MouseYRaw", ReadInWindow<&HostPoint::y>, 1},
-    {"device_mouse_x_to_gui", ReadInGui<0>, 1},
-    {"device_mouse_y_to_gui", ReadInGui<1>, 1},
+    {"device_mouse_x_to_gui", ReadInGui<&GuiPoint::x>, 1},
+    {"device_mouse_y_to_gui", ReadInGui<&GuiPoint::y>, 1},
 };
 
 } // namespace

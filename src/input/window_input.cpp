@@ -65,6 +65,7 @@ void IO_OnButtonDown(int button, int x, int y) {
     mouse.button = mouse.lastbutton = button;
     if (!mouse.buttons.down[button - 1]) mouse.buttons.pressed.set(button - 1);
     mouse.buttons.down.set(button - 1);
+    if (button == 1) LiveInput.touching = true;
 }
 
 // A click between two frames reaches the game as the release only.
@@ -75,6 +76,7 @@ void IO_OnButtonUp(int button, int x, int y) {
     mouse.button = 0;
     mouse.buttons.Clear(button - 1);
     mouse.buttons.released.set(button - 1);
+    if (button == 1) LiveInput.touching = false;
 }
 
 void IO_OnWheelUp() { LiveInput.mouse.wheelUp = true; }

@@ -7,7 +7,9 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
+#include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
+#include "input/recording/input_file.h"
 #include "network/sockets/socket.h"
 #include "physics/checked_values.h"
 #include "runner/loading/game_header.h"
@@ -50,7 +52,9 @@ constexpr Option OPTIONS[] = {
     {"-inawindow", 0, [](auto&, auto&) { Runner_InAWindow = true; }},
     {"-noaudio", 0, [](auto&, auto&) { CommandLine.audioOff = true; }},
     {"-audiodebug", 0, [](auto&, auto&) { Audio_ShowOverlay(); }},
-    {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = true; }},
+    {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = RawGamepadsOff = true; }},
+    {"-record", 1, [](auto&, auto& file) { InputFiles.record = file; }},
+    {"-playback", 1, [](auto&, auto& file) { InputFiles.playback = file; }},
     {"-noerrors", 0, [](auto&, auto&) { CommandLine.errorsHidden = true; }},
     {"-steam", 0, [](auto&, auto&) { CommandLine.store = true; }},
     {"-output", 1, [](auto&, auto& file) { Console_SetOutputFile(file); }},
@@ -75,8 +79,6 @@ constexpr Option OPTIONS[] = {
     {"-minidump", 0, NotYet},
     {"-fullminidump", 0, NotYet},
     {"-minidumpdir", 1, NotYet},
-    {"-record", 1, NotYet},
-    {"-playback", 1, NotYet},
     {"-ext", 0, NotYet},
 
     // Old tools give these; they mean nothing any more.
@@ -101,6 +103,7 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
     Code_ExecutionOff = false;
     CommandLine.audioOff = false;
     Runner_InAWindow = false;
+    InputFiles = {}; // the next game would write over the recording
     ErrorDialogsEnabled = !CommandLine.errorsHidden;
 
     for (size_t at = 1; at < words.size(); ++at) {

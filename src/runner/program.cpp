@@ -8,7 +8,6 @@
 #include "host/os/clock.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
-#include "input/input_state.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/loading/packed_names.h"
@@ -46,7 +45,6 @@ Words PlayGame(const Words& words) {
         ExitCode = 1;
     else if (!CommandLine.headless)
         PlayFrames();
-    IO_Shutdown();
     Runner_Shutdown();
     Runner_ResetGlobals();
     const std::string next = std::exchange(CommandLine.nextGame, "");

@@ -17,6 +17,8 @@
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
 #include "graphics/window/window_services.h"
+#include "input/gestures/gestures.h"
+#include "input/input_state.h"
 #include "motion/planning_grids.h"
 #include "motion/step_planning.h"
 #include "network/async_events.h"
@@ -142,6 +144,8 @@ void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
         SaveFiles();
+        IO_Shutdown();
+        Gesture_Shutdown();
         Audio_Shutdown(); // its threads read the data file and the buffers
         Http_StopAll();
         FreeAllSockets();

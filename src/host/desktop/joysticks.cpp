@@ -8,7 +8,11 @@ namespace {
 constexpr int FOLLOWED = 2;
 SDL_Joystick* joysticks[FOLLOWED];
 
-bool Start() {
+int ReadAxis(SDL_Joystick* joystick, int axis) { return SDL_JoystickGetAxis(joystick, axis) + 32768; }
+
+} // namespace
+
+bool Host_StartJoysticks() {
     if (SDL_WasInit(SDL_INIT_JOYSTICK)) return true;
     // Whether a game in the background listens is its own affair.
     SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
@@ -16,12 +20,8 @@ bool Start() {
     return SDL_InitSubSystem(SDL_INIT_JOYSTICK) == 0;
 }
 
-int ReadAxis(SDL_Joystick* joystick, int axis) { return SDL_JoystickGetAxis(joystick, axis) + 32768; }
-
-} // namespace
-
 void Host_FindJoysticks() {
-    if (!Start()) return;
+    if (!Host_StartJoysticks()) return;
     for (int number = 0; number < FOLLOWED; ++number) {
         SDL_Joystick* found = number < SDL_NumJoysticks() ? SDL_JoystickOpen(number) : nullptr;
         if (joysticks[number]) SDL_JoystickClose(joysticks[number]); // now, so that one that stays stays open

@@ -9,7 +9,8 @@ struct HostJoystick {
     uint32_t buttons = 0; // a bit for each that is held, the lowest for the first button
 };
 
-// Looks which joysticks there are. From the first call on, the events tell when one comes or goes.
-void Host_FindJoysticks();
+// From the first call on, the events tell when one comes or goes. False when the machine cannot have any.
+bool Host_StartJoysticks();
+void Host_FindJoysticks(); // starts them, and looks which there are
 // From 0 on. False when there is none of this number.
 bool Host_ReadJoystick(int number, HostJoystick& joystick);

@@ -13,7 +13,9 @@
 #include "graphics/device/render_state.h"
 #include "graphics/window/window_services.h"
 #include "host/os/process.h"
+#include "input/gamepads/gamepad_slots.h"
 #include "input/input_state.h"
+#include "input/virtual_keys/virtual_keys.h"
 #include "object/variables/game_state.h"
 #include "rollback/upcalls.h"
 #include "room/drawing/frame_drawing.h"
@@ -130,6 +132,7 @@ void PlayFrame() {
     ApplyWindowSize();
     Start_Frame();
     DoAStep();
+    VirtualKeys_Draw();
     End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);
     Run_HandleRoomChange();
 }
@@ -166,6 +169,7 @@ bool Run_HandleRoomChange() {
     case ROOM_CHANGE_RESTART:
         Run_EndGame();
         StartGame();
+        Gamepad_RepostConnected();
         return false;
     case ROOM_CHANGE_LOAD_GAME:
         RoomChangeRequest = ROOM_CHANGE_NONE;
@@ -199,6 +203,7 @@ void Run_EndGame() {
             Room_DeleteLive(static_cast<int32_t>(index));
         LiveRoomSlots.clear();
         FreeCarriedInstances();
+        VirtualKeys_FreeAll();
         FX_FreeAll();
         Window_SetCursor(0);
         Audio_StopAll(true);

@@ -11,6 +11,7 @@
 #include "graphics/drawing/primitives.h"
 #include "graphics/window/window_services.h"
 #include "input/input_state.h"
+#include "input/virtual_keys/virtual_keys.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/variables/game_state.h"
@@ -107,6 +108,7 @@ void EndRoom(bool gameEnds) {
     Settle(*room, true);
     RunLastEvents(*room, gameEnds);
     ParticleSystem_DetachFromRoom();
+    VirtualKeys_ResetPressed();
     room->ApplyActivation();
     ActivationChangeList.Clear();
     PackPersistentInstances(*room);

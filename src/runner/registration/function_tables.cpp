@@ -113,6 +113,10 @@ std::vector<BuiltinTable> Function_Tables() {
         // input
         Keyboard_Builtins(),
         Mouse_Builtins(),
+        Gamepad_Builtins(),
+        Gesture_Builtins(),
+        VirtualKey_Builtins(),
+        InputPlayback_Builtins(),
         // physics
         Physics_Builtins(),
         Joint_Builtins(),

@@ -2,6 +2,7 @@
 
 #include "core/consoles.h"
 #include "graphics/view/view.h"
+#include "input/virtual_keys/virtual_keys.h"
 #include "object/variables/game_state.h"
 #include "particle/particle_layers.h"
 #include "room/cameras/cameras.h"
@@ -109,28 +110,6 @@ void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
     if (Room_Current()) GR_SizeWindowForRoom();
 }
 
-// --- the virtual keys, of which there are none yet: all entries are free -----------------------------------
-
-constexpr int16_t VIRTUAL_KEY_COUNT = 128;
-constexpr size_t VIRTUAL_KEY_NUMBERS = 10; // after its flags and its index
-
-void WriteVirtualKeys(SaveWriter& writer) {
-    writer(SAVE_VERSION, int32_t(VIRTUAL_KEY_COUNT));
-    for (int16_t index = 0; index < VIRTUAL_KEY_COUNT; ++index) {
-        writer(int16_t(0), index);
-        for (size_t number = 0; number < VIRTUAL_KEY_NUMBERS; ++number)
-            writer(0);
-    }
-}
-
-void SkipVirtualKeys(SaveReader& reader) {
-    constexpr size_t ENTRY = (1 + VIRTUAL_KEY_NUMBERS) * NUMBER;
-    ReadVersion(reader);
-    const int32_t count = reader.ReadCount(ENTRY);
-    if (count > VIRTUAL_KEY_COUNT) reader.Fail("there are too many virtual keys");
-    reader.Skip(count * ENTRY);
-}
-
 // --- the whole ---------------------------------------------------------------------------------------------
 
 struct SavedGame {
@@ -138,6 +117,7 @@ struct SavedGame {
     SavedVariables variables;
     ByteReader cameras;
     SavedRooms rooms;
+    VirtualKeyTable virtualKeys;
 };
 
 void ReadCameras(SaveReader& reader, CCameraManager& cameras) {
@@ -159,7 +139,7 @@ bool Read(SaveReader reader, SavedGame& saved) {
     CCameraManager trial;
     ReadCameras(reader, trial);
     GameSave_ReadRooms(reader, saved.rooms);
-    SkipVirtualKeys(reader);
+    saved.virtualKeys = VirtualKeys_Load(reader);
     GameSave_ReadNames(reader, saved.variables);
     CheckVariableIDs(saved, reader);
     for (SavedRoom& room : saved.rooms.rooms)
@@ -174,6 +154,7 @@ void Restore(SavedGame& saved) {
     SaveReader cameras(saved.cameras);
     ReadCameras(cameras, Cameras);
     RestoreRooms(saved.rooms, saved.variables);
+    VirtualKeys = saved.virtualKeys;
 }
 
 } // namespace
@@ -183,7 +164,7 @@ void GameSave_Write(SaveWriter& writer) {
     GameSave_WriteGlobals(writer);
     Cameras.Serialize(writer.Buffer());
     WriteRooms(writer);
-    WriteVirtualKeys(writer);
+    VirtualKeys_Save(writer);
     GameSave_WriteNames(writer);
     for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
         if (room) Room_WriteArrangement(*room, writer);

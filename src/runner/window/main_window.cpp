@@ -10,6 +10,7 @@
 #include "host/desktop/dialogs.h"
 #include "host/desktop/events.h"
 #include "host/os/process.h"
+#include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/input_state.h"
 #include "runner/frame/frame_loop.h"
@@ -72,6 +73,8 @@ bool Runner_CreateMainWindow(int width, int height) {
     Runner_ResendWindowIcons();
     const bool showCursor = Header.infoFlags & HEADER_SHOW_CURSOR && GameOptions_ShowCursor;
     Host_SetCursor(showCursor ? HostCursor::arrow : HostCursor::none);
+    constexpr uint64_t USES_GAMEPADS = 4;
+    Gamepad_Init(g_HeaderFeatureMask & USES_GAMEPADS);
     return true;
 }
 
@@ -196,7 +199,8 @@ void TakeEvent(const HostEvent& event) {
     case HostEventKind::wheel:
         return event.wheel > 0 ? IO_OnWheelUp() : IO_OnWheelDown();
     case HostEventKind::devicesChange:
-        return Joystick_Detect();
+        Joystick_Detect();
+        return Gamepad_Rescan();
     }
 }
 
