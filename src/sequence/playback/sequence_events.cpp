@@ -1,0 +1,156 @@
+#include "sequence/playback/sequence_events.h"
+
+#include <cmath>
+#include <mutex>
+
+#include "data/structures/ds_maps.h"
+#include "object/events.h"
+#include "room/live_room.h"
+#include "room/upcalls.h"
+#include "script/builtin_functions.h"
+#include "script/errors.h"
+#include "sequence/playback/sequence_instances.h"
+#include "value/scoped_value.h"
+
+// --- event members -----------------------------------------------------------------------------------------
+
+namespace {
+
+// Whatever the method was bound to, it is about the sequence instance.
+void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self) {
+    const RValue* member = holder.FindVarByName(name);
+    CScriptRef* method = member ? RValue_GetMethod(*member) : nullptr;
+    if (!method || ExceptionInFlight.unwinding) return;
+    method->boundSelf = RValue::Real(0);
+    ScopedValue result;
+    Call_ScriptFunction(&self, &self, result, method, 0, nullptr);
+}
+
+void Perform(CSequenceInstance& instance, SequenceEvent event) {
+    if (CSequence* sequence = Sequence_Get(instance.sequence))
+        CallMember(*sequence, SEQUENCE_EVENT_MEMBERS[event], instance);
+}
+
+std::optional<SequenceEvent> FindEvent(int type, int number) {
+    if (type == EVENT_CREATE) return SEQUENCE_CREATE;
+    if (type == EVENT_DESTROY) return SEQUENCE_DESTROY;
+    if (type == EVENT_CLEAN_UP) return SEQUENCE_CLEAN_UP;
+    if (type == EVENT_STEP && number == STEP_NORMAL) return SEQUENCE_STEP;
+    if (type == EVENT_STEP && number == STEP_BEGIN) return SEQUENCE_STEP_BEGIN;
+    if (type == EVENT_STEP && number == STEP_END) return SEQUENCE_STEP_END;
+    if (type == EVENT_OTHER && number == OTHER_ASYNC_LAST) return SEQUENCE_ASYNC_SYSTEM;
+    if (type == EVENT_OTHER && number == OTHER_BROADCAST_MESSAGE) return SEQUENCE_BROADCAST_MESSAGE;
+    return {};
+}
+
+} // namespace
+
+void SequenceInstance_PerformEvent(int id, int type, int number) {
+    CSequenceInstance* instance = SequenceInstance_Get(id);
+    const std::optional<SequenceEvent> event = FindEvent(type, number);
+    if (!instance || !event) return;
+    // These two may destroy their own element again.
+    if (event == SEQUENCE_DESTROY && instance->ending) return;
+    if (event == SEQUENCE_DESTROY || event == SEQUENCE_CLEAN_UP) instance->ending = true;
+    Perform(*instance, *event);
+}
+
+void SequenceInstances_PerformEvent(CRoom* room, int type, int number) {
+    const std::optional<SequenceEvent> event = FindEvent(type, number);
+    if (!event) return;
+    Room_ForEachSequence(room, [event](LayerSequenceElement&, CSequenceInstance& instance) {
+        if (instance.IsRunning()) Perform(instance, *event);
+    });
+}
+
+// --- the queues --------------------------------------------------------------------------------------------
+
+namespace {
+
+template<class Source> struct Passed {
+    const Keyframe* keyframe;
+    Source source;
+};
+using MessageQueue = std::vector<Passed<int32_t>>; // with the id that receivers are told
+MessageQueue SequenceMessages, SpriteMessages;
+std::vector<Passed<CSequenceInstance*>> Moments;
+
+template<class Source>
+void QueuePassed(std::vector<Passed<Source>>& queue, const CKeyFrameStore& store, const CSequence& sequence,
+                 const HeadTravel& travel, Source source) {
+    if (store.keyframes.empty()) return;
+    for (const auto& range : store.FindKeyframeRange(sequence.loopmode, sequence.length, travel)) {
+        if (!range) continue;
+        const int32_t step = range->last < range->first ? -1 : 1;
+        for (int32_t place = range->first; place != range->last + step; place += step)
+            queue.push_back({store.keyframes[place], source});
+    }
+}
+
+// What event_data names during one broadcast. Game code may destroy the map, and make another in its place.
+class BroadcastData {
+  public:
+    BroadcastData(const char* kind, int32_t id, const char* text)
+        : index(DsMap_CreateWithValues({{"event_type", kind}, {"element_id", id}, {"message", text}})) {
+        const std::lock_guard lock(DsMutex);
+        DsMap_Get(index)->belongsToEvent = true;
+        EventDataMap = index;
+    }
+    ~BroadcastData() {
+        const std::lock_guard lock(DsMutex);
+        if (const CDS_Map* map = DsMaps.Get(index); map && map->belongsToEvent) DsMaps.Take(index);
+        EventDataMap = -1;
+    }
+    BroadcastData(const BroadcastData&) = delete;
+    BroadcastData& operator=(const BroadcastData&) = delete;
+
+  private:
+    const int32_t index;
+};
+
+void Broadcast(const MessageQueue& queue, const char* kind) {
+    for (size_t place = 0; place < queue.size(); ++place) {
+        const auto [keyframe, id] = queue[place];
+        const auto* key = keyframe->FirstKey<CMessageEventKey>();
+        for (size_t text = 0; key && text < key->events.size(); ++text) { // receivers may edit the key
+            const BroadcastData data(kind, id, key->events[text].c_str());
+            SequenceInstances_PerformEvent(Room_Current(), EVENT_OTHER, OTHER_BROADCAST_MESSAGE);
+            EventPass().Perform(EVENT_OTHER, OTHER_BROADCAST_MESSAGE);
+        }
+    }
+}
+
+} // namespace
+
+void Sequence_QueueEvents(CSequenceInstance& instance, const CSequence& sequence, float stride) {
+    if (stride == 0 && !instance.wrapped) return; // a key is passed when the head leaves it
+    const HeadTravel travel{.from = instance.prevHeadPosition,
+                            .to = instance.headPosition,
+                            .direction = stride < 0 ? -instance.headDirection : instance.headDirection,
+                            .wrapped = instance.wrapped,
+.stride = std::abs(stride)};
+    QueuePassed(SequenceMessages, *sequence.messageEventKeyframes, sequence, travel, instance.elementID);
+    QueuePassed(Moments, *sequence.momentKeyframes, sequence, travel, &instance);
+}
+
+void Sequence_QueueSpriteMessages(const CSequence& sequence, int id, float from, const SequenceHead& to,
+                                  bool wrapped) {
+    if (from == to.position && (!wrapped || sequence.loopmode == PLAY_ONCE)) return;
+    QueuePassed(SpriteMessages, *sequence.messageEventKeyframes, sequence,
+                {from, to.position, to.direction, wrapped}, id);
+}
+
+void Sequence_DispatchMessageEvents() { Broadcast(SequenceMessages, "sequence event"); }
+void Sequence_DispatchSpriteEvents() { Broadcast(SpriteMessages, "sprite event"); }
+
+void Sequence_RunMoments() {
+    for (const auto& [keyframe, instance] : Moments)
+        if (auto* key = keyframe->FirstKey<CMomentEventKey>()) CallMember(*key, "event", *instance);
+}
+
+void Sequence_ClearQueuedEvents() {
+    SequenceMessages.clear();
+    Moments.clear();
+}
+
+void Sequence_ClearSpriteEvents() { SpriteMessages.clear(); }
