@@ -6,7 +6,6 @@
 #include "graphics/view/view.h"
 
 class CPhysicsWorld;
-class CSequence;
 class RoomLayer;
 struct LayerSequenceElement;
 
@@ -26,24 +25,12 @@ void ParticleSystem_DrawAtDepth(float depth);
 // --- sequence
 
 bool Sequence_Exists(int sequence);
-// Makes what plays the element's sequence. Answers its id, -1 when it cannot be played.
+// Makes what plays the element's sequence. Answers its id.
 int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
 void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
 void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer,
                                const LayerSequenceElement& element);
-
-// The frames of a sprite can be played as a sequence.
-struct SequenceHead {
-    float position = 0;
-    float direction = 1;
-};
-// By its playback mode. True when the head was beyond an end.
-bool Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head);
-// The frame at the head, -1 for none. False for a sequence that tells nothing of frames.
-bool Sequence_GetSpriteFrame(const CSequence& sequence, float position, float& frame);
-void Sequence_QueueSpriteMessages(const CSequence& sequence, int element, double rate, float playbackSpeed,
-                                  const SequenceHead& from, float to);
 
 // --- runner
 

@@ -55,6 +55,7 @@
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "script/variables.h"
+#include "sequence/sequences.h"
 #include "skeleton/skeleton_drawing.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
@@ -146,7 +147,8 @@ void Runner_Shutdown() {
         SaveFiles();
         IO_Shutdown();
         Gesture_Shutdown();
-        Audio_Shutdown(); // its threads read the data file and the buffers
+        Sequence_FreeAll(); // while their voices, sprites and rooms are still there
+        Audio_Shutdown();   // its threads read the data file and the buffers
         Http_StopAll();
         FreeAllSockets();
         for (void (*end)() : ENDS)

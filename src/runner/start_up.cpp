@@ -31,6 +31,7 @@
 #include "script/reports/out_of_memory.h"
 #include "script/scripts.h"
 #include "script/variables.h"
+#include "sequence/sequence_loading.h"
 #include "value/collector/collector.h"
 
 // --- without a game ----------------------------------------------------------------------------------------
@@ -125,7 +126,7 @@ constexpr Preparation PREPARATIONS[] = {
     {"TimeLine_Prepare() \n", Nothing, ""},
     {"Object_Prepare() \n", Run<Object_Prepare>, ""},
     {"Room_Prepare() \n", Nothing, ""},
-    {"", nullptr, "Failed to prepare Sequences"},
+    {"", Sequence_Prepare, "Failed to prepare Sequences"},
 };
 
 bool PrepareGame() {

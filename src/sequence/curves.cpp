@@ -46,7 +46,8 @@ class SmoothSegment {
             return CurveSample{static_cast<float>(rest * first.x + done * second.x),
                                static_cast<float>(rest * first.value + done * second.value)};
         };
-        const CurveSample before = blend(points[0], points[1], 0, 1), within = blend(points[1], points[2], 1, 2),
+        const CurveSample before = blend(points[0], points[1], 0, 1),
+                          within = blend(points[1], points[2], 1, 2),
                           after = blend(points[2], points[3], 2, 3);
         return blend(blend(before, within, 0, 2), blend(within, after, 1, 3), 1, 2);
     }
@@ -143,7 +144,8 @@ float CAnimCurveChannel::Evaluate(float x) {
     const int32_t place = Search_LastBefore(static_cast<int32_t>(samples.size()) - 1,
                                             [&](int32_t candidate) { return samples[candidate].x <= x; });
     const CurveSample from = samples[place], to = samples[place + 1];
-    return from.x == to.x ? from.value : from.value + (x - from.x) / (to.x - from.x) * (to.value - from.value);
+    return from.x == to.x ? from.value
+                          : from.value + (x - from.x) / (to.x - from.x) * (to.value - from.value);
 }
 
 // --- curves ------------------------------------------------------------------------------------------------

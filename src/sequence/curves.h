@@ -1,6 +1,6 @@
-// Animation curves: named channels, each a row of points over x from 0 to 1. Game code evaluates them, and the
-// keys of sequences stretch them over their frames. Nobody reads the points for that: a channel turns them
-// into samples, again only after one of them has changed.
+// Animation curves: named channels, each a row of points over x from 0 to 1. Game code evaluates them, and
+// the keys of sequences stretch them over their frames. Nobody reads the points for that: a channel turns
+// them into samples, again only after one of them has changed.
 #pragma once
 
 #include <string>

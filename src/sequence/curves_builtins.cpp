@@ -17,7 +17,9 @@ CAnimCurve* Arg_RequireCurve(const RValue* args) {
     return curve;
 }
 
-void Create(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Object(AnimCurve_Create()); }
+void Create(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Object(AnimCurve_Create());
+}
 
 template<class Object> void New(RValue& result, CInstance*, CInstance*, int, RValue*) {
     result = RValue::Object(new Object);
@@ -45,8 +47,9 @@ void GetChannel(RValue& result, CInstance*, CInstance*, int argc, RValue* args) 
     if (!Layer_BeginCall(result, -1, argc, 2)) return;
     const CAnimCurve* curve = Arg_GetCurve(args);
     if (!curve && RValue_GetKind(args[0]) == VALUE_OBJECT)
-        Error_Raise("animcurve_get_channel() - invalid object specified as curve object (either null or wrong "
-                    "type)");
+        Error_Raise(
+            "animcurve_get_channel() - invalid object specified as curve object (either null or wrong "
+            "type)");
     if (!curve) return;
     const bool byName = RValue_GetKind(args[1]) == VALUE_STRING;
     const int32_t place = byName ? curve->FindChannel(RValue_GetText(args[1])) : Arg_GetInt32(args, 1);
@@ -71,7 +74,8 @@ void Evaluate(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (argc != 2) return Error_Raise("animcurvechannel_evaluate() - wrong number of arguments");
     auto* channel = RValue_GetObjectOf<CAnimCurveChannel>(args[0]);
     if (!channel)
-        return Error_Raise("animcurvechannel_evaluate() - first parameter is not valid animation curve channel");
+        return Error_Raise(
+            "animcurvechannel_evaluate() - first parameter is not valid animation curve channel");
     result = RValue::Real(channel->Evaluate(Arg_GetFloat(args, 1)));
 }
 

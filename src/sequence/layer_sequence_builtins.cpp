@@ -1,5 +1,5 @@
-// The functions on the sequences that play on layers. Where one stands is the element's affair; how far it has
-// come is that of its sequence instance, which only the current room has.
+// The functions on the sequences that play on layers. Where one stands is the element's affair; how far it
+// has come is that of its sequence instance, which only the current room has.
 #include "core/consoles.h"
 #include "object/events.h"
 #include "room/layers/layer_arguments.h"
@@ -38,10 +38,12 @@ void Destroy(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 }
 
 // The bit has the next step evaluate the sequence even when it rests.
-template<auto Field, TrackParameter Changed> void Place(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+template<auto Field, TrackParameter Changed>
+void Place(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (!Layer_BeginCall(result, -1, argc, 2)) return;
     Element* element = Arg_GetElementOf<Element>(args, 0);
-    if (!element) return DebugConsole.Output("%s() - invalid sequence element specified", Function_CurrentName());
+    if (!element)
+        return DebugConsole.Output("%s() - invalid sequence element specified", Function_CurrentName());
     element->*Field = Arg_GetFloat(args, 1);
     element->changedBits |= Parameter_Bit(Changed);
 }
@@ -67,15 +69,18 @@ template<auto Setter> void Steer(RValue& result, CInstance*, CInstance*, int arg
 }
 
 void SetSpeedScale(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (Instance* instance = BeginCall(result, -1, argc, 2, args)) instance->speedScale = Arg_GetFloat(args, 1);
+    if (Instance* instance = BeginCall(result, -1, argc, 2, args))
+        instance->speedScale = Arg_GetFloat(args, 1);
 }
 
 template<auto Action> void Act(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (Instance* instance = BeginCall(result, -1, argc, 1, args)) Action(*instance);
 }
 
-template<auto Field, int Missing = -1> void Get(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (const Instance* instance = BeginCall(result, Missing, argc, 1, args)) result = RValue::Real(instance->*Field);
+template<auto Field, int Missing = -1>
+void Get(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    if (const Instance* instance = BeginCall(result, Missing, argc, 1, args))
+        result = RValue::Real(instance->*Field);
 }
 
 void GetInstance(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -92,7 +97,8 @@ void GetSequence(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
 }
 
 void GetLength(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (const CSequence* sequence = BeginSequenceCall(result, argc, args)) result = RValue::Real(sequence->length);
+    if (const CSequence* sequence = BeginSequenceCall(result, argc, args))
+        result = RValue::Real(sequence->length);
 }
 
 constexpr BuiltinRow ROWS[] = {

@@ -1,6 +1,6 @@
-// Sequences: tracks over a length of frames, with messages and moments that reach game code. Those of the data
-// file and those that game code makes stand in one table, by which rooms and keys name them; the sequence of a
-// sprite stands in none. What plays one is in playback/.
+// Sequences: tracks over a length of frames, with messages and moments that reach game code. Those of the
+// data file and those that game code makes stand in one table, by which rooms and keys name them; the
+// sequence of a sprite stands in none. What plays one is in playback/.
 #pragma once
 
 #include "room/animation/sequence_heads.h"

@@ -26,7 +26,9 @@ CSequence* Arg_RequireSequence(const RValue* args) {
     return sequence;
 }
 
-void Create(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Object(Sequence_Create()); }
+void Create(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Object(Sequence_Create());
+}
 
 void Destroy(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (!Layer_BeginCall(result, -1, argc, 1, "requires a sequence ID or object")) return;
@@ -45,7 +47,8 @@ void Exists(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 }
 
 void Get(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (Layer_BeginCall(result, -1, argc, 1, "requires a sequence ID")) result = View_ToValue(Arg_RequireSequence(args));
+    if (Layer_BeginCall(result, -1, argc, 1, "requires a sequence ID"))
+        result = View_ToValue(Arg_RequireSequence(args));
 }
 
 template<auto Field> void GetField(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -85,7 +88,7 @@ void OverrideObject(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
     if (!instance)
         return Error_Raise("sequence_instance_override_object() - specified sequence instance is not valid");
     const int32_t object = Arg_GetInt32(args, 1);
-    SequenceInstance_OverrideObject(*instance, object, Arg_GetInt32(args, 2));
+    SequenceInstance_BindInstances(*instance, object, Arg_GetInt32(args, 2), -1);
 }
 
 // --- tracks ------------------------------------------------------------------------------------------------
@@ -100,26 +103,33 @@ template<auto Field> void GetTrackField(RValue& result, CInstance*, CInstance*, 
     if (const auto* track = BeginTrackCall(result, -1, argc, 1, args)) result = View_ToValue(track->*Field);
 }
 
-template<auto List, int Missing> void GetTrackList(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+template<auto List, int Missing>
+void GetTrackList(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (const auto* track = BeginTrackCall(result, Missing, argc, 1, args)) result = IndicesOf(track->*List);
 }
 
 void GetKeyframeCount(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (auto* track = BeginTrackCall(result, 0, argc, 1, args)) result = RValue::Real(Track_GetKeyframeCount(*track));
+    if (auto* track = BeginTrackCall(result, 0, argc, 1, args))
+        result = RValue::Real(Track_GetKeyframeCount(*track));
 }
 
 // Empty for a key that is not told of.
 std::vector<DsMapValue> DescribeKey(CTrackKeyBase* key) {
-    if (const auto* graphic = TrackKey_As<CGraphicTrackKey>(key)) return {{"sprite_index", graphic->spriteIndex}};
+    if (const auto* graphic = TrackKey_As<CGraphicTrackKey>(key))
+        return {{"sprite_index", graphic->spriteIndex}};
     if (const auto* audio = TrackKey_As<CAudioTrackKey>(key))
-        return {{"sound_index", audio->soundIndex}, {"emitter_index", audio->emitterIndex}, {"mode", audio->playbackMode}};
+        return {{"sound_index", audio->soundIndex},
+                {"emitter_index", audio->emitterIndex},
+                {"mode", audio->playbackMode}};
     if (const auto* real = TrackKey_As<CRealTrackKey>(key))
         return {{"value", real->value}, {"curve_index", real->GetCurve() ? real->GetCurve()->index : -1}};
     if (const auto* colour = TrackKey_As<CColorTrackKey>(key)) return {{"value", colour->color}};
     if (const auto* truth = TrackKey_As<CBoolTrackKey>(key)) return {{"value", truth->value}};
     if (const auto* string = TrackKey_As<CStringTrackKey>(key)) return {{"value", string->value.c_str()}};
-    if (const auto* nested = TrackKey_As<CSequenceTrackKey>(key)) return {{"sequence_index", nested->sequence}};
-    if (const auto* instance = TrackKey_As<CInstanceTrackKey>(key)) return {{"object_index", instance->objectIndex}};
+    if (const auto* nested = TrackKey_As<CSequenceTrackKey>(key))
+        return {{"sequence_index", nested->sequence}};
+    if (const auto* instance = TrackKey_As<CInstanceTrackKey>(key))
+        return {{"object_index", instance->objectIndex}};
     if (const auto* text = TrackKey_As<CTextTrackKey>(key))
         return {{"text", text->text.c_str()},
                 {"wrap", text->wrap},
@@ -142,7 +152,8 @@ void GetKeyframe(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
                                             {"stretch", keyframe.stretch},
                                             {"disabled", keyframe.disabled}});
     for (const DsMapValue& entry : entries)
-        entry.text ? DsMap_AddString(map, entry.key, entry.text) : DsMap_AddReal(map, entry.key, entry.number);
+        entry.text ? DsMap_AddString(map, entry.key, entry.text)
+                   : DsMap_AddReal(map, entry.key, entry.number);
     result = RValue::Real(map);
 }
 
@@ -150,7 +161,8 @@ void GetKeyframe(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
 
 // The messages spell the names of these functions in another way.
 template<class Make>
-void MakeOfType(RValue& result, int argc, const RValue* args, const char* function, const char* kind, Make make) {
+void MakeOfType(RValue& result, int argc, const RValue* args, const char* function, const char* kind,
+                Make make) {
     result = RValue::Real(-1);
     if (argc != 1) return Error_Raise("%s() - requires a type parameter", function);
     WZObjectBase* made = make(Arg_GetInt32(args, 0));

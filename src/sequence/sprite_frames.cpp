@@ -15,11 +15,13 @@ const CKeyFrameStore* FramesOf(const CSequence& sequence) {
 float SpriteFramesTrack_GetFrameAt(const CKeyFrameStore& store, float position) {
     const KeyAt<CSpriteFramesTrackKey> shown(&store, position, NAN); // no end is special here
     if (!shown.keyframe) return -1;
-    const Keyframe* next = shown.index + 1 < store.GetKeyframeCount() ? store.keyframes[shown.index + 1] : nullptr;
+    const Keyframe* next =
+        shown.index + 1 < store.GetKeyframeCount() ? store.keyframes[shown.index + 1] : nullptr;
     const auto* nextKey = next ? next->FirstKey<CSpriteFramesTrackKey>() : nullptr;
     if (!shown) return nextKey ? float(nextKey->imageIndex) : -1;
     const float time = position - shown.keyframe->frame, image = float(shown->imageIndex);
-    if (nextKey) return image + (float(nextKey->imageIndex) - image) * (time / (next->frame - shown.keyframe->frame));
+    if (nextKey)
+        return image + (float(nextKey->imageIndex) - image) * (time / (next->frame - shown.keyframe->frame));
     return image + time / (shown.keyframe->length == 0 ? 1 : shown.keyframe->length);
 }
 
@@ -58,11 +60,15 @@ void Sequence_SetSpeed(CSequence& sequence, SequenceSpeed speed) {
     sequence.playbackSpeedType = speed.type;
 }
 
+bool Sequence_HasMessages(const CSequence& sequence) {
+    return !sequence.messageEventKeyframes->keyframes.empty();
+}
+
 std::vector<SequenceMessage> Sequence_ListMessages(const CSequence& sequence) {
     std::vector<SequenceMessage> messages;
     for (const Keyframe* keyframe : sequence.messageEventKeyframes->keyframes)
         if (const auto* key = keyframe->FirstKey<CMessageEventKey>())
             for (const std::string& text : key->events)
-                messages.push_back({keyframe->frame, text.c_str()});
+                messages.push_back({keyframe->frame, text});
     return messages;
 }

@@ -9,13 +9,14 @@
 
 #include "packer/data_writer.h"
 #include "packer/description_line.h"
+#include "packer/sequence_description.h"
 
 namespace packer {
 
 namespace {
 
 using Line = DescriptionLine;
-using Keys = std::map<std::string, std::function<void(Line&)>>;
+using Keys = DescriptionKeys;
 
 std::string Trimmed(const std::string& text) {
     const size_t first = text.find_first_not_of(" \t\r");
@@ -341,6 +342,7 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
         {"mask-per-frame", Value(sprite.maskPerFrame)},
         {"alpha-tolerance", Value(sprite.alphaTolerance)},
         {"speed", Speed(sprite.speed, sprite.speedPerGameFrame)},
+        {"sequence", Reference(sprite.sequence)},
         {"trimmed", Value(sprite.trimmed)},
         {"slices", // left, top, right, bottom; then how the four edges and the centre fill their room
          [&](Line& line) {
@@ -585,6 +587,8 @@ void DescriptionReader::BeginLayer(Layer& layer) {
                      background.sprite = line.Named();
              }
          }},
+        {"sequence",
+         [&, this](Line& line) { layer.sequences.push_back(ReadSequenceElement(line, game.sequences)); }},
         {"tilemap", [&](Line& line) { layer.tilemap.emplace().tileset = line.Named(); }},
         {"row",
          [&](Line& line) {
@@ -632,6 +636,9 @@ void DescriptionReader::BeginSection(const std::string& header, int number) {
          [&] {
              keys = {{"info", Code(Add(game.effects, name).info)}};
          }},
+        {"curve", [&] { keys = CurveKeys(Add(game.curves, name)); }},
+        {"sequence", [&] { keys = SequenceKeys(Add(game.sequences, name)); }},
+        {"track", [&] { keys = BeginTrack(game.sequences, name); }},
         {"path", [&] { BeginPath(Add(game.paths, name)); }},
         {"timeline", [&] { BeginTimeline(Add(game.timelines, name)); }},
         {"object", [&] { BeginObject(Add(game.objects, name)); }},

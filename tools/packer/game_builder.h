@@ -93,6 +93,7 @@ struct Sprite {
     bool trimmed = false; // the pages keep only what can be seen
     std::vector<std::vector<VectorShape>> shapes;
     std::optional<Skeleton> skeleton;
+    Name sequence; // of which it carries a copy, to tell when each frame is shown
 };
 
 // Tile 0 is the empty one. An animated tile shows its frames, which are numbers of other tiles, in turn.
@@ -198,6 +199,81 @@ struct Script {
     Name name;
     Listing code;
     bool constructor = false;
+};
+
+// --- curves and sequences ---------------------------------------------------------------------------------
+
+enum class CurveShape { linear, smooth, bezier };
+struct CurvePoint {
+    float x = 0, value = 0;
+    float inX = 0, inY = 0, outX = 0, outY = 0; // the handles of a Bezier curve, from the point
+};
+struct CurveChannel {
+    std::string name;
+    std::vector<CurvePoint> points;
+    CurveShape shape = CurveShape::linear;
+    int iterations = 16;
+};
+struct Curve {
+    Name name;
+    std::vector<CurveChannel> channels;
+};
+
+struct Key {
+    float frame = 0, length = 1;
+    std::vector<double> values; // one for each row of a number; a colour, a frame or a truth
+    Name resource;              // sprite, sound, sequence, object or font; of numbers and colours a curve
+    bool stretch = false;
+    std::optional<Curve> curve; // one of its own
+    std::string text;
+    bool wraps = false;
+    int alignment = 0;
+    bool loops = true; // a sound
+};
+
+// clang-format off
+enum class TrackKind {
+    graphic, audio, real, colour, truth, string, sequence, clip, mask, subject, group, spriteFrames, instance, text
+};
+// clang-format on
+
+// The engine turns lists of tracks round: the first one here is drawn last, over the others.
+struct Track {
+    TrackKind kind = TrackKind::real;
+    std::string
+        name; // of a number or colour, what it is for the track above: "position", "blend_multiply" ...
+    std::vector<Key> keys;
+    std::vector<Track> tracks;
+    bool interpolated = true, applyOnce = false, visible = true, enabled = true;
+    int traits = 0;
+    std::optional<int>
+        link; // the track whose keys it shares; all of the file are counted, those of sprites first
+    std::vector<Curve> curves;
+};
+
+enum class Playback { once, loop, bounce };
+enum class SequenceEventKind { create, destroy, cleanUp, step, beginStep, endStep, system };
+struct SequenceMessage {
+    float frame = 0;
+    std::vector<std::string> texts;
+};
+struct SequenceMoment {
+    float frame = 0;
+    Name script;
+};
+
+struct Sequence {
+    Name name;
+    float length = 60;
+    Playback playback = Playback::once;
+    float speed = 60;
+    bool speedPerGameFrame = false;
+    int originX = 0, originY = 0;
+    float volume = 1;
+    std::vector<Track> tracks;
+    std::vector<SequenceMessage> messages;
+    std::vector<SequenceMoment> moments;
+    std::vector<std::pair<SequenceEventKind, Name>> events; // scripts
 };
 
 // --- rooms ------------------------------------------------------------------------------------------------
@@ -411,6 +487,8 @@ struct GameBuilder {
     std::vector<EffectDescription> effects;
     std::vector<Path> paths;
     std::vector<Timeline> timelines;
+    std::vector<Curve> curves;
+    std::vector<Sequence> sequences;
     std::vector<Object> objects;
     std::vector<Room> rooms; // played in this order
     std::vector<EmbeddedImage> embeddedImages;

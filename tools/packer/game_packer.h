@@ -43,6 +43,11 @@ class GamePacker {
     void WriteShader(const Shader& shader);
     void WriteEffectDescriptions();
 
+    // pack_sequences.cpp
+    void WriteCurves();
+    void WriteSequences();
+    void WriteSequenceOf(const Sprite& sprite);
+
     // pack_objects.cpp
     void WritePaths();
     void WriteTimelines();

@@ -45,13 +45,15 @@ GamePacker::GamePacker(const GameBuilder& description)
     : game(WithInstanceIds(description)), resources(game), code(game, writer, resources),
       pages(writer, game.largestPage, game.pageFormat), lastTileId(FIRST_TILE_ID - 1) {}
 
-// The engine reads the chunks in this order, and some need what others brought: backgrounds come before
+// The engine reads the chunks in this order, and some need what others brought: curves come before sprites
+// and sequences, whose tracks add curves of their own; scripts before sequences; those and backgrounds before
 // rooms, page entries before pages, scripts before the functions that code calls.
 std::vector<uint8_t> GamePacker::Pack() {
     WriteHeader();
     WriteOptions();
     WriteLanguages();
     WriteSounds();
+    WriteCurves();
     WriteSprites();
     WriteBackgrounds();
     WritePaths();
@@ -61,6 +63,7 @@ std::vector<uint8_t> GamePacker::Pack() {
     WriteFonts();
     WriteTimelines();
     WriteObjects();
+    WriteSequences();
     WriteRooms();
     WriteEmbeddedImages();
     WriteTags();

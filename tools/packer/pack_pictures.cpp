@@ -142,11 +142,14 @@ void GamePacker::WriteSprite(const Sprite& sprite) {
     if (game.layers || type != BITMAP)
         for (int32_t value : {EXTENDED, RECORD_VERSION, int32_t(type)})
             writer.Int32(value);
-    DataWriter::Place nineSlice{};
+    DataWriter::Place nineSlice{}, sequence{};
     if (game.layers) {
         writer.Float(sprite.speed);
         writer.Int32(sprite.speedPerGameFrame);
-        writer.NoOffset(); // sequence
+        if (sprite.sequence.Empty())
+            writer.NoOffset();
+        else
+            sequence = writer.OffsetToLater();
         if (sprite.nineSlice)
             nineSlice = writer.OffsetToLater();
         else
@@ -160,6 +163,11 @@ void GamePacker::WriteSprite(const Sprite& sprite) {
         writer.Bytes(data.data(), data.size());
     }
 
+    if (game.layers && !sprite.sequence.Empty()) {
+        writer.Align();
+        writer.Mark(sequence);
+        WriteSequenceOf(sprite);
+    }
     if (game.layers && sprite.nineSlice) {
         const NineSlice& slices = *sprite.nineSlice;
         writer.Mark(nineSlice);

@@ -9,8 +9,9 @@ namespace packer {
 
 namespace {
 
-constexpr const char* KIND_NAMES[] = {"sprite", "background", "font",  "path",        "timeline", "object",
-                                      "room",   "script",     "sound", "audio group", "shader"};
+constexpr const char* KIND_NAMES[] = {"sprite", "background", "font",   "path",  "timeline",
+                                      "object", "room",       "script", "sound", "audio group",
+                                      "shader", "sequence",   "curve"};
 constexpr int SCRIPT_IDS = 100000;
 
 std::optional<int> AsNumber(const std::string& text) {
@@ -40,6 +41,8 @@ ResourceNumbers::ResourceNumbers(const GameBuilder& game) {
     Add(ResourceKind::sound, game.sounds);
     Add(ResourceKind::audioGroup, game.audioGroups);
     Add(ResourceKind::shader, game.shaders);
+    Add(ResourceKind::sequence, game.sequences);
+    Add(ResourceKind::curve, game.curves);
 }
 
 int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {

@@ -20,7 +20,9 @@ enum class ResourceKind {
     script,
     sound,
     audioGroup,
-    shader
+    shader,
+    sequence,
+    curve
 };
 
 class ResourceNumbers {
@@ -36,7 +38,7 @@ class ResourceNumbers {
   private:
     template<class Resource> void Add(ResourceKind kind, const std::vector<Resource>& resources);
 
-    std::map<std::string, int> numbers[11];
+    std::map<std::string, int> numbers[13];
 };
 
 } // namespace packer

@@ -18,6 +18,7 @@ bool Sequence_GetSpriteFrame(const CSequence& sequence, float position, float& f
 // The same with a fraction, which tells how far it is to the frame of the next key.
 bool Sequence_GetRunningSpriteFrame(const CSequence& sequence, float position, float& frame);
 
+bool Sequence_HasMessages(const CSequence& sequence);
 // For the step from one position to another. The messages will name `id` as their element.
 void Sequence_QueueSpriteMessages(const CSequence& sequence, int id, float from, const SequenceHead& to,
                                   bool wrapped);

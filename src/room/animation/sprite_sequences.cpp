@@ -4,7 +4,10 @@
 #include <cmath>
 
 #include "core/time/game_speed.h"
-#include "room/upcalls.h"
+#include "object/instance.h"
+#include "room/animation/sequence_heads.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
 #include "sprite/frame_keys.h"
 #include "sprite/sprites.h"
 
@@ -23,27 +26,51 @@ double FindHead(const CSequence& sequence, double frame, int frameCount) {
     return std::max(place - index, 0.0) * key.length + key.start + round * (last.start + last.length);
 }
 
-} // namespace
-
-bool SpriteSequence_Play(const CSprite& sprite, float imageSpeed, int element, SequenceHead& head,
-                         float& imageIndex) {
-    const double rate = sprite.playbackSpeedType == SPEED_PER_SECOND ? GameSpeed_GetFPS() : 1;
-    const SequenceHead before = head;
-    head.position += static_cast<float>(sprite.playbackSpeed / rate * head.direction * imageSpeed);
-    const bool wrapped = Sequence_WrapHeadPosition(*sprite.sequence, head);
-    Sequence_GetSpriteFrame(*sprite.sequence, head.position, imageIndex);
-    if (sprite.playbackSpeed != 0)
-        Sequence_QueueSpriteMessages(*sprite.sequence, element, rate, sprite.playbackSpeed, before,
-                                     head.position);
-    return wrapped;
-}
-
-void SpriteSequence_Follow(const CSprite& sprite, float imageIndex, SequenceHead& head) {
+// Puts the head where the frame is shown, in case game code has chosen another one since the last step.
+void Follow(const CSprite& sprite, float imageIndex, SequenceHead& head) {
     float shown = 0;
-    if (sprite.frameCount < 1 || Sequence_CountFrameKeys(*sprite.sequence) < 1 ||
-        !Sequence_GetSpriteFrame(*sprite.sequence, head.position, shown) ||
-        std::abs(imageIndex - shown) <= TOLERANCE)
+    if (!Sequence_GetRunningSpriteFrame(*sprite.sequence, head.position, shown) ||
+        std::abs(imageIndex - shown) <= TOLERANCE || sprite.frameCount < 1 || !std::isfinite(imageIndex) ||
+        Sequence_CountFrameKeys(*sprite.sequence) < 1)
         return;
     head.position = static_cast<float>(FindHead(*sprite.sequence, imageIndex, sprite.frameCount));
     Sequence_WrapHeadPosition(*sprite.sequence, head);
+}
+
+// `findElement` tells the id that messages name; few sprites have any.
+bool Move(const CSequence& sequence, double stride, SequenceHead& head, auto findElement) {
+    const float from = head.position;
+    head.position += static_cast<float>(stride * head.direction);
+    const bool wrapped = Sequence_WrapHeadPosition(sequence, head);
+    if (Sequence_HasMessages(sequence))
+        Sequence_QueueSpriteMessages(sequence, findElement(), from,
+                                     {head.position, stride < 0 ? -head.direction : head.direction}, wrapped);
+    return wrapped;
+}
+
+} // namespace
+
+bool SpriteSequence_Play(CInstance& instance, const CSprite& sprite) {
+    SequenceHead head{instance.sequencePosition, instance.sequenceDirection};
+    Follow(sprite, instance.image_index, head);
+    instance.sequencePositionPrevious = head.position;
+    const bool wrapped =
+        Move(*sprite.sequence, instance.image_speed * Sequence_GetStride(*sprite.sequence), head, [&] {
+            const LayerInstanceElement* element = Layer_FindInstanceElement(Room_Current(), instance.id);
+            return element ? element->id : -1;
+        });
+    Sequence_GetRunningSpriteFrame(*sprite.sequence, head.position, instance.image_index);
+    instance.sequencePosition = head.position;
+    instance.sequenceDirection = head.direction;
+    return wrapped;
+}
+
+void SpriteSequence_Play(LayerSpriteElement& element, const CSprite& sprite) {
+    const double rate = sprite.playbackSpeedType == SPEED_PER_SECOND ? GameSpeed_GetFPS() : 1;
+    SequenceHead head{element.sequenceHead, element.sequenceDir};
+    Move(*sprite.sequence, sprite.playbackSpeed / rate * element.image_speed, head,
+         [&] { return element.id; });
+    Sequence_GetSpriteFrame(*sprite.sequence, head.position, element.image_index);
+    element.sequenceHead = head.position;
+    element.sequenceDir = head.direction;
 }

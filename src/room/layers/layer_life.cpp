@@ -57,11 +57,9 @@ void Bind(CRoom& room, LayerInstanceElement& element) {
 }
 
 void Play(CRoom& room, LayerSequenceElement& element) {
+    if (element.layer->deleting)
+        return; // a sequence that makes another as it goes would keep the layer for ever
     const int id = SequenceInstance_CreateForElement(element);
-    if (id < 0) {
-        OutputConsole.Output("Couldn't create new sequence instance for layer element\n");
-        return;
-    }
     room.AddSequenceElementId(element.id);
     element.instanceID = id;
     element.runtimeCreated = true;
@@ -260,6 +258,12 @@ void Layer_EndRoom(CRoom& room) {
         for (LinkedRow<LayerElement>::Walk elements(layer->elements);
              LayerElement* element = elements.Next();)
             Layer_ReleaseElementRuntime(room, *element);
+    // Sequences that the others made as they went end without an event, or this would never be over.
+    for (const int32_t id : std::exchange(room.sequenceElementIds, {})) {
+        auto* sequence = Element_As<LayerSequenceElement>(Layer_FindElement(&room, id));
+        if (sequence && std::exchange(sequence->runtimeCreated, false))
+            SequenceInstance_Destroy(sequence->instanceID);
+    }
     Layer_EndScriptInstance();
 }
 
@@ -289,13 +293,6 @@ void Animate(ElementAnimation& animation, int32_t sprite, double framesPerSecond
         animation.image_index += count;
 }
 
-void PlaySequence(LayerSpriteElement& element, const CSprite& sprite) {
-    SequenceHead head{element.sequenceHead, element.sequenceDir};
-    SpriteSequence_Play(sprite, element.image_speed, element.id, head, element.image_index);
-    element.sequenceHead = head.position;
-    element.sequenceDir = head.direction;
-}
-
 void AnimateTiles(LayerTilemapElement& element, double framesPerSecond) {
     const CBackground* tileset = Background_Get(element.tileset);
     if (!tileset) return;
@@ -311,7 +308,7 @@ void Update(LayerElement* element, double framesPerSecond) {
     } else if (auto* shown = Element_As<LayerSpriteElement>(element)) {
         const CSprite* sprite = Sprite_Get(shown->sprite_index);
         if (sprite && sprite->sequence)
-            PlaySequence(*shown, *sprite);
+            SpriteSequence_Play(*shown, *sprite);
         else
             Animate(*shown, shown->sprite_index, framesPerSecond);
     } else if (auto* tilemap = Element_As<LayerTilemapElement>(element)) {

@@ -231,7 +231,10 @@ void Layer_MoveElement(CRoom& room, LayerElement& element, RoomLayer& layer) {
 
 void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstance) {
     const bool wasAlive = element.runtimeCreated; // a template names instances, but they are not its own
+    const int32_t id = element.id;
     Layer_ReleaseElementRuntime(room, element);
+    if (wasAlive && !Layer_FindElement(&room, id))
+        return; // the last event of a sequence has removed it already
     room.elementsById.Remove(element.id);
     int32_t instanceID = -1;
     if (const auto* holder = Element_As<LayerInstanceElement>(&element)) {

@@ -8,6 +8,7 @@
 #include "object/time/timelines.h"
 #include "room/rooms.h"
 #include "script/scripts.h"
+#include "sequence/sequences.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
 #include "text/fonts.h"
@@ -21,8 +22,7 @@ struct AssetKind {
     const char* (*getName)(int32_t index);
 };
 
-// Of several assets with one name the first in this order is found. Sequences and then animation curves
-// belong at the end.
+// Of several assets with one name the first in this order is found.
 constexpr AssetKind KINDS[] = {
     {ASSET_OBJECT, Object_Find, Object_Exists, Object_GetName},
     {ASSET_SPRITE, Sprite_Find, Sprite_Exists, Sprite_GetName},
@@ -34,6 +34,8 @@ constexpr AssetKind KINDS[] = {
     {ASSET_SCRIPT, Script_FindByName, Script_Exists, Script_GetName},
     {ASSET_ROOM, Room_Find, Room_Exists, Room_Name},
     {ASSET_SHADER, Shader_Find, Shader_Exists, Shader_GetName},
+    {ASSET_SEQUENCE, Sequence_Find, Sequence_Exists, Sequence_Name},
+    {ASSET_ANIMATION_CURVE, AnimCurve_Find, AnimCurve_Exists, AnimCurve_Name},
 };
 
 } // namespace

@@ -21,6 +21,8 @@
 #include "room/room_edges.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/window/main_window.h"
+#include "sequence/playback/sequence_events.h"
+#include "sequence/playback/sequence_instances.h"
 
 // --- before the stages -------------------------------------------------------------------------------------
 
@@ -51,6 +53,7 @@ void BeginInstance(CInstance* instance) {
 
 void HandleStep(int32_t number) {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_STEP);
+    SequenceInstances_PerformEvent(Room_Current(), EVENT_STEP, number);
     EventPass().Perform(EVENT_STEP, number);
 }
 
@@ -64,6 +67,7 @@ void TickTimeSources() { TimeSources_Step(Run_StepDelta); }
 
 void StepNormally() {
     FX_StepAll();
+    SequenceInstances_Advance(Room_Current());
     HandleStep(STEP_NORMAL);
 }
 
@@ -96,6 +100,7 @@ constexpr void (*STAGES[])() = {
     HandleJoystick,
     HandleMouse,
     StepNormally,
+    Sequence_DispatchSpriteEvents,
     MoveInstances,
     HandleOther,
     AsyncEvent_Process,
@@ -111,6 +116,7 @@ void Run_Update() {
     if (!room) return;
     const OverlaySection section(0xFF0000FF, "Update");
     TellOfNewWindowSize(*room);
+    Sequence_ClearSpriteEvents(); // not after their stage, which a change of rooms leaves out
     TimelineRuns = PathRuns = false;
     for (CInstance* instance : room->active)
         if (instance->IsAlive()) BeginInstance(instance);

@@ -31,6 +31,7 @@
 #include "script/scripts.h"
 #include "script/variable_names.h"
 #include "script/variables.h"
+#include "sequence/sequence_loading.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
 #include "sprite/tags/asset_tags.h"
@@ -119,8 +120,8 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"ROOM", nullptr, Room_Load, ""},
     {"SHDR", nullptr, Shader_Load, ""},
     {"FEDS", nullptr, FX_Load, ""},
-    {"ACRV", nullptr, nullptr, "animation curves"},
-    {"SEQN", nullptr, nullptr, "sequences"},
+    {"ACRV", nullptr, AnimCurve_Load, ""},
+    {"SEQN", nullptr, Sequence_Load, ""},
     {"TPAG", nullptr, TexturePages_LoadEntries, ""},
     {"TGIN", nullptr, TextureGroup_Load, ""},
     {"TXTR", nullptr, Texture_Load, ""},

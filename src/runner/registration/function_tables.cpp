@@ -18,6 +18,7 @@
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
+#include "sequence/builtin_tables.h"
 #include "skeleton/builtin_tables.h"
 #include "sprite/builtin_tables.h"
 #include "text/builtin_tables.h"
@@ -110,6 +111,10 @@ std::vector<BuiltinTable> Function_Tables() {
         Layer_Builtins(),
         LayerElement_Builtins(),
         Tilemap_Builtins(),
+        // sequence
+        Sequence_Builtins(),
+        AnimCurve_Builtins(),
+        LayerSequence_Builtins(),
         // input
         Keyboard_Builtins(),
         Mouse_Builtins(),

@@ -21,10 +21,9 @@ struct StencilPass {
 class ClipMaskState {
   public:
     ClipMaskState()
-        : saved(Draw_SaveMaskState()),
-          surrounding{GpuCompare(saved[2]), saved[0], GpuStencilAction(saved[3]),
-                      RenderStates.GetRenderState(rsStencilReadMask),
-                      RenderStates.GetRenderState(rsStencilWriteMask)} {
+        : saved(Draw_SaveMaskState()), surrounding{GpuCompare(saved[2]), saved[0], GpuStencilAction(saved[3]),
+                                                   RenderStates.GetRenderState(rsStencilReadMask),
+                                                   RenderStates.GetRenderState(rsStencilWriteMask)} {
         ++ClipDepth;
     }
     ~ClipMaskState() {
@@ -60,8 +59,8 @@ class ClipMaskState {
     }
 
   private:
-    static constexpr std::array MASK_STATES{rsStencilReference, rsStencilTest, rsStencilCompare,
-                                            rsStencilPass,      rsColourMask,  rsDepthWrite,
+    static constexpr std::array MASK_STATES{rsStencilReference, rsStencilTest,    rsStencilCompare,
+                                            rsStencilPass,      rsColourMask,     rsDepthWrite,
                                             rsAlphaTest,        rsAlphaReference, rsAlphaCompare};
     const std::array<int32_t, MASK_STATES.size()> saved;
     const StencilPass surrounding;
@@ -72,12 +71,12 @@ struct ClipPasses {
 };
 
 constexpr ClipPasses OUTERMOST{{GpuCompare::greater, 1, GpuStencilAction::replace},
-                               {GpuCompare::lessEqual, 1, GpuStencilAction::increment},
+                               {GpuCompare::lessOrEqual, 1, GpuStencilAction::increment},
                                {GpuCompare::equal, 1, GpuStencilAction::zero}};
 
 // The outermost subject counts the stencil up wherever it draws, so no number can stand for a clip within it.
-// Each takes one of the high bits, sets it only where the surrounding pass would draw, and lets its subject do
-// to the other bits what that pass does.
+// Each takes one of the high bits, sets it only where the surrounding pass would draw, and lets its subject
+// do to the other bits what that pass does.
 ClipPasses NestedPasses(const StencilPass& around, int bit) {
     return {{around.compare, around.reference | bit, GpuStencilAction::replace, around.readMask & ~bit, bit},
             {GpuCompare::equal, around.reference | bit, around.action, bit, around.writeMask & ~bit},

@@ -39,10 +39,11 @@ float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode
                   const KeyAt<CGraphicTrackKey>& key) {
     const int32_t count = sprite.frameCount;
     if (count < 2) return 0;
-    if (node.setFlags & NODE_IMAGE_INDEX_SET) return float(std::clamp(Real_ToInt32(node.imageindex), 0, count - 1));
+    if (node.setFlags & NODE_IMAGE_INDEX_SET)
+        return float(std::clamp(Real_ToInt32(node.imageindex), 0, count - 1));
     const bool followsSpeed = (node.setFlags & NODE_IMAGE_SPEED_SET) && node.imageFrames >= 0;
-    const float time =
-        (followsSpeed ? node.imageFrames : key.TimeAt(shown.head, key.Length())) * FrameRateOf(sprite, shown.sequence);
+    const float time = (followsSpeed ? node.imageFrames : key.TimeAt(shown.head, key.Length())) *
+                       FrameRateOf(sprite, shown.sequence);
     if (!sprite.sequence) {
         const int32_t frame = Real_ToInt32(time) % count;
         return float(frame < 0 ? frame + count : frame);
@@ -78,7 +79,8 @@ TextFrame FrameOf(const CTextTrackKey& key, const TrackEvalNode& node) {
     }
     if (node.Carries(PARAMETER_CHARACTER_SPACING)) frame.letterSpacing = node.characterSpacing;
     if (node.Carries(PARAMETER_LINE_SPACING)) frame.lineSpacing = Real_ToInt32(node.lineSpacing);
-    if (node.Carries(PARAMETER_PARAGRAPH_SPACING)) frame.paragraphSpacing = Real_ToInt32(node.paragraphSpacing);
+    if (node.Carries(PARAMETER_PARAGRAPH_SPACING))
+        frame.paragraphSpacing = Real_ToInt32(node.paragraphSpacing);
     return frame;
 }
 
@@ -96,7 +98,8 @@ void DrawFramedText(const char* text, const TextFrame& frame) {
     TStringList lines;
     const TextSize size = Text_LayoutElement(text, lines, frame);
     const auto drawLines = [&] { Text_DrawElementLines(0, 0, lines, frame.letterSpacing); };
-    if (frame.wrap && (size.width > float(frame.width) + TOLERANCE || size.height > float(frame.height) + TOLERANCE))
+    if (frame.wrap &&
+        (size.width > float(frame.width) + TOLERANCE || size.height > float(frame.height) + TOLERANCE))
         ClipMask_Draw([&] { DrawFrameRectangle(frame); }, drawLines);
     else
         drawLines();
@@ -112,12 +115,14 @@ class SequencePainter {
     SequencePainter(const SequencePainter&) = delete;
     SequencePainter& operator=(const SequencePainter&) = delete;
 
-    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* node, const Matrix& world) {
+    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* node,
+                    const Matrix& world) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
         for (size_t place = 0; place < tracks.size() && node; ++place) {
             CSequenceBaseTrack& track = *tracks[place];
             if (!track.TakesNode()) continue;
-            const bool isPartOfClip = track.type == TRACK_CLIP_MASK_MASK || track.type == TRACK_CLIP_MASK_SUBJECT;
+            const bool isPartOfClip =
+                track.type == TRACK_CLIP_MASK_MASK || track.type == TRACK_CLIP_MASK_SUBJECT;
             if (track.IsVisible() && !isPartOfClip) DrawTrack(shown, track, *node, world);
             node = node->nextSibling;
         }
@@ -132,7 +137,8 @@ class SequencePainter {
     uint32_t ColourOf(const TrackEvalNode& node) const {
         uint32_t colour = 0;
         for (int part = 0; part < 3; ++part) {
-            const float value = (node.colormultiply[part] + node.coloradd[part]) * float(blend >> part * 8 & 255);
+            const float value =
+                (node.colormultiply[part] + node.coloradd[part]) * float(blend >> part * 8 & 255);
             colour |= static_cast<uint32_t>(value > 0 ? std::min(value, 255.0f) : 0) << part * 8;
         }
         return colour;
@@ -142,7 +148,8 @@ class SequencePainter {
         return value > 0 ? std::min(value, 1.0f) : 0;
     }
 
-    void DrawTrack(const Shown& shown, CSequenceBaseTrack& track, const TrackEvalNode& node, const Matrix& outer) {
+    void DrawTrack(const Shown& shown, CSequenceBaseTrack& track, const TrackEvalNode& node,
+                   const Matrix& outer) {
         const PathStep step = SequenceEvalStack_Push({&track});
         Matrix world;
         Matrix_Multiply(world, node.matrix, outer);
@@ -163,7 +170,8 @@ class SequencePainter {
         const Scale scale = sprite->DrawsNineSlices() ? TakeScale(node, world) : Scale{};
         UseMatrix(world);
         SpriteDraw(sprite, ChooseFrame(*sprite, shown, node, key), float(sprite->xOrigin) * scale.x + layerX,
-                   float(sprite->yOrigin) * scale.y + layerY, scale.x, scale.y, 0, ColourOf(node), AlphaOf(node));
+                   float(sprite->yOrigin) * scale.y + layerY, scale.x, scale.y, 0, ColourOf(node),
+                   AlphaOf(node));
     }
 
     // Its origin is in the node's matrix as well.
@@ -180,7 +188,8 @@ class SequencePainter {
 
     void DrawInstanceTrack(const Shown& shown, CSequenceBaseTrack& track) {
         Keyframe* keyframe =
-            KeyAt<CInstanceTrackKey>(Track_GetKeyframeStore(track), shown.head, shown.sequence.length).keyframe;
+            KeyAt<CInstanceTrackKey>(Track_GetKeyframeStore(track), shown.head, shown.sequence.length)
+                .keyframe;
         if (!keyframe) return;
         std::vector<int32_t> ids; // gathered first, as a Draw event may change the keys
         keyframe->ForEachKey<CInstanceTrackKey>([&](CInstanceTrackKey& key) {
@@ -242,12 +251,13 @@ class SequencePainter {
 
 } // namespace
 
-void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer& layer, const LayerSequenceElement& element) {
+void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer& layer,
+                               const LayerSequenceElement& element) {
     CSequenceInstance* instance = SequenceInstance_OfElement(&element);
     CSequence* sequence = instance ? Sequence_Get(instance->sequence) : nullptr;
     if (!sequence) return;
-    Matrix world = TrackEvalNode_BuildMatrix(element.x, element.y, element.xscale, element.yscale, element.angle,
-                                             sequence->xorigin, sequence->yorigin);
+    Matrix world = TrackEvalNode_BuildMatrix(element.x, element.y, element.xscale, element.yscale,
+                                             element.angle, sequence->xorigin, sequence->yorigin);
     Matrix_Multiply(world, world, GR_GetMatrix(matrixWorld));
     const PathStep step = SequenceEvalStack_Push({sequence});
     SequencePainter(*instance, layer, element)

@@ -59,7 +59,8 @@ int32_t KeyframeStore_FindKeyAt(const CKeyFrameStore& store, float position, flo
         const int32_t middle = (low + high) / 2;
         const bool hasBegun = store.keyframes[middle]->frame <= position;
         if (hasBegun && position < endOf(middle)) return middle;
-        if (middle == low) return middle == count - 1 && position == end && endOf(middle) == end ? middle : -1;
+        if (middle == low)
+            return middle == count - 1 && position == end && endOf(middle) == end ? middle : -1;
         (hasBegun ? low : high) = middle;
     }
 }
@@ -106,7 +107,7 @@ KeyframeRanges CKeyFrameStore::FindKeyframeRange(int32_t mode, float length, con
     };
     const bool forward = travel.direction > 0;
     const bool metAnEnd = travel.wrapped || (forward ? travel.to < travel.from : travel.to > travel.from);
-    const float behind = forward ? 0 : length, ahead = forward ? length : 0; // the two ends
+    const float behind = forward ? 0 : length, ahead = forward ? length : 0;          // the two ends
     const bool fellShort = std::abs(travel.to - travel.from) < 0.99f * travel.stride; // it has turned
     KeyframeRanges ranges;
     if (mode == PLAY_LOOP && metAnEnd) {

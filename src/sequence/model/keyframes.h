@@ -1,6 +1,6 @@
-// Keyframes, the stores in which tracks and sequences keep them in the order of their frames, and the searches
-// that playing needs: which keyframe is under the head, and which ones the head has passed. Game code may
-// leave a store out of order; the searches then answer nonsense, but always keyframes of the store.
+// Keyframes, the stores in which tracks and sequences keep them in the order of their frames, and the
+// searches that playing needs: which keyframe is under the head, and which ones the head has passed. Game
+// code may leave a store out of order; the searches then answer nonsense, but always keyframes of the store.
 #pragma once
 
 #include <array>
@@ -89,7 +89,9 @@ template<class Key> struct KeyAt {
     float Span() const { return KeyframeStore_GetKeySpan(*store, index, end); }
     float Length() const { return KeyframeStore_GetKeyLength(*store, index, end); }
     // How far a head is into the keyframe, from 0 to `most`.
-    float TimeAt(float head, float most) const { return std::max(std::min(head - keyframe->frame, most), 0.0f); }
+    float TimeAt(float head, float most) const {
+        return std::max(std::min(head - keyframe->frame, most), 0.0f);
+    }
 
     const CKeyFrameStore* store;
     int32_t index;

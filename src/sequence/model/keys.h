@@ -1,5 +1,6 @@
-// Keys: what one channel of a keyframe says, a sprite, a sound, a number, a message. Game code can put any key
-// into any keyframe, so whoever reads one asks for the class that it expects, and takes others for absent.
+// Keys: what one channel of a keyframe says, a sprite, a sound, a number, a message. Game code can put any
+// key into any keyframe, so whoever reads one asks for the class that it expects, and takes others for
+// absent.
 #pragma once
 
 #include <string>

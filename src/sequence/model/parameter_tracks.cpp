@@ -24,7 +24,8 @@ void CSequenceParameterTrack::AppendValueToRow(int row, int32_t place, float val
     if (span > 1) rowCaches[row].push_back({keyframe.frame + span - early, value});
 }
 
-void CSequenceParameterTrack::AppendCurveToRow(int row, int32_t place, const CAnimCurve* curve, float length) {
+void CSequenceParameterTrack::AppendCurveToRow(int row, int32_t place, const CAnimCurve* curve,
+                                               float length) {
     constexpr size_t MOST_SAMPLES = 1 << 22; // a small file can name one fine curve thousands of times
     const Keyframe& keyframe = *keyframes->keyframes[place];
     const bool isLast = place + 1 == keyframes->GetKeyframeCount();
@@ -73,7 +74,8 @@ bool CSequenceParameterTrack::EvaluateRow(int row, float position, float length,
     if (!found) return false;
     const Row& samples = *found;
     const auto count = static_cast<int32_t>(samples.size());
-    const int32_t place = Search_LastBefore(count, [&](int32_t index) { return samples[index].x <= position; });
+    const int32_t place =
+        Search_LastBefore(count, [&](int32_t index) { return samples[index].x <= position; });
     const CurveSample from = samples[place];
     out = from.value;
     if (interpolation == 0 || place + 1 == count || position < from.x) return true;

@@ -1,6 +1,6 @@
-// The tracks of numbers and colours. Each row (x or y of a position, one part of a colour) is kept as a list of
-// samples over the frames of the sequence, made from the keys and their curves when it is first asked for and
-// again after they have changed. An evaluation is then one search and one interpolation.
+// The tracks of numbers and colours. Each row (x or y of a position, one part of a colour) is kept as a list
+// of samples over the frames of the sequence, made from the keys and their curves when it is first asked for
+// and again after they have changed. An evaluation is then one search and one interpolation.
 #pragma once
 
 #include "sequence/model/tracks.h"

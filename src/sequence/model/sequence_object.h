@@ -83,7 +83,9 @@ template<class Object> class SequenceSlots {
         *this = {};
     }
 
-    Object* Get(int32_t index) const { return static_cast<size_t>(index) < slots.size() ? slots[index] : nullptr; }
+    Object* Get(int32_t index) const {
+        return static_cast<size_t>(index) < slots.size() ? slots[index] : nullptr;
+    }
     bool Contains(const Object* object) const { return PlaceOf(object) < slots.size(); }
     Object* FindByName(const char* name) const {
         for (Object* object : slots)

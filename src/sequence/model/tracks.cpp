@@ -117,14 +117,16 @@ bool CSequenceBaseTrack::Contains(const CSequenceBaseTrack* track) const {
 }
 
 CSequenceBaseTrack* Track_GetLinkedTrack(CSequenceBaseTrack& track) {
-    if (!track.linkedTrack && track.linkedIndex >= 0) track.linkedTrack = track.Hold(Track_Get(track.linkedIndex));
+    if (!track.linkedTrack && track.linkedIndex >= 0)
+        track.linkedTrack = track.Hold(Track_Get(track.linkedIndex));
     return track.linkedTrack;
 }
 
 // Links may run in a circle; a second walker at half the pace is then caught up with.
 CSequenceBaseTrack& Track_FollowLinks(CSequenceBaseTrack& track) {
     CSequenceBaseTrack *last = &track, *slow = &track;
-    for (bool slowMoves = false; CSequenceBaseTrack* next = Track_GetLinkedTrack(*last); slowMoves = !slowMoves) {
+    for (bool slowMoves = false; CSequenceBaseTrack* next = Track_GetLinkedTrack(*last);
+         slowMoves = !slowMoves) {
         if (next == slow) return track;
         last = next;
         if (slowMoves) slow = slow->linkedTrack;

@@ -135,7 +135,8 @@ void TrackEvalNode::Inherit() {
             own = parents;
     };
     for (size_t part = 0; part < coloradd.size(); ++part) {
-        inherit(PARAMETER_BLEND_MULTIPLY, colormultiply[part], parent->colormultiply[part], std::multiplies());
+        inherit(PARAMETER_BLEND_MULTIPLY, colormultiply[part], parent->colormultiply[part],
+                std::multiplies());
         inherit(PARAMETER_BLEND_ADD, coloradd[part], parent->coloradd[part], std::plus());
     }
     inherit(PARAMETER_GAIN, gain, parent->gain, std::multiplies());

@@ -1,7 +1,6 @@
 #include "sequence/playback/sequence_events.h"
 
 #include <cmath>
-#include <mutex>
 
 #include "data/structures/ds_maps.h"
 #include "object/events.h"
@@ -45,14 +44,17 @@ std::optional<SequenceEvent> FindEvent(int type, int number) {
 
 } // namespace
 
-void SequenceInstance_PerformEvent(int id, int type, int number) {
-    CSequenceInstance* instance = SequenceInstance_Get(id);
+void SequenceInstance_PerformEvent(CSequenceInstance& instance, int type, int number) {
     const std::optional<SequenceEvent> event = FindEvent(type, number);
-    if (!instance || !event) return;
-    // These two may destroy their own element again.
-    if (event == SEQUENCE_DESTROY && instance->ending) return;
-    if (event == SEQUENCE_DESTROY || event == SEQUENCE_CLEAN_UP) instance->ending = true;
-    Perform(*instance, *event);
+    if (!event || (event == SEQUENCE_DESTROY && instance.ending)) return;
+    if (event == SEQUENCE_DESTROY || event == SEQUENCE_CLEAN_UP)
+        instance.ending = true; // both may destroy their own element again
+    Perform(instance, *event);
+}
+
+void SequenceInstance_PerformEvent(int id, int type, int number) {
+    if (CSequenceInstance* instance = SequenceInstance_Get(id))
+        SequenceInstance_PerformEvent(*instance, type, number);
 }
 
 void SequenceInstances_PerformEvent(CRoom* room, int type, int number) {
@@ -92,12 +94,12 @@ class BroadcastData {
   public:
     BroadcastData(const char* kind, int32_t id, const char* text)
         : index(DsMap_CreateWithValues({{"event_type", kind}, {"element_id", id}, {"message", text}})) {
-        const std::lock_guard lock(DsMutex);
+        const ScopedLock lock(DsMutex);
         DsMap_Get(index)->belongsToEvent = true;
         EventDataMap = index;
     }
     ~BroadcastData() {
-        const std::lock_guard lock(DsMutex);
+        const ScopedLock lock(DsMutex);
         if (const CDS_Map* map = DsMaps.Get(index); map && map->belongsToEvent) DsMaps.Take(index);
         EventDataMap = -1;
     }
@@ -128,7 +130,7 @@ void Sequence_QueueEvents(CSequenceInstance& instance, const CSequence& sequence
                             .to = instance.headPosition,
                             .direction = stride < 0 ? -instance.headDirection : instance.headDirection,
                             .wrapped = instance.wrapped,
-.stride = std::abs(stride)};
+                            .stride = std::abs(stride)};
     QueuePassed(SequenceMessages, *sequence.messageEventKeyframes, sequence, travel, instance.elementID);
     QueuePassed(Moments, *sequence.momentKeyframes, sequence, travel, &instance);
 }

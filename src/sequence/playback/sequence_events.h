@@ -1,12 +1,14 @@
-// How sequences reach game code: by the functions in their event members, by moments, and by messages, which go
-// to every playing sequence and every instance that listens. What the heads pass is queued and delivered later
-// in the same step; the collector knows nothing of the queues, so they are emptied before they are filled.
+// How sequences reach game code: by the functions in their event members, by moments, and by messages, which
+// go to every playing sequence and every instance that listens. What the heads pass is queued and delivered
+// later in the same step; the collector knows nothing of the queues, so they are emptied before they are
+// filled.
 #pragma once
 
 class CRoom;
 class CSequence;
 class CSequenceInstance;
 
+void SequenceInstance_PerformEvent(CSequenceInstance& instance, int type, int number);
 // For all sequences of the room that neither rest nor have finished. They know the three step events, the
 // asynchronous system event and the broadcast message; any other does nothing.
 void SequenceInstances_PerformEvent(CRoom* room, int type, int number);

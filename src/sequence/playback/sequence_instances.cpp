@@ -65,7 +65,9 @@ void SequenceInstance_CreateEmitters(CSequenceInstance& instance, CSequence& seq
 
 // --- instances ---------------------------------------------------------------------------------------------
 
-int32_t ObjectOfKey(const TrackPath& path) { return static_cast<const CInstanceTrackKey*>(path.back())->objectIndex; }
+int32_t ObjectOfKey(const TrackPath& path) {
+    return static_cast<const CInstanceTrackKey*>(path.back())->objectIndex;
+}
 
 // Gathered beforehand, as the events of the instances may change the tracks.
 std::vector<TrackPath> FindInstanceKeys(CSequence& sequence) {
@@ -95,41 +97,50 @@ void SequenceInstance_ReleaseInstances(const CSequenceInstance& instance) {
         LetGo(binding, instance);
 }
 
-void SequenceInstance_BindInstances(CSequenceInstance& instance, CSequence& sequence, int32_t layer) {
-    for (const TrackPath& path : FindInstanceKeys(sequence)) {
-        const InstanceBinding* known = instance.instances.Find(path);
-        if (known && (known->instanceID != -1 || known->objectOverride == -1)) continue;
-        const int32_t object = known ? known->objectOverride : ObjectOfKey(path);
-        const CInstance* made = Instance_CreateOnLayer(object, 0, 0, layer, {.ownerSequence = &instance});
-        if (!made) continue;
-        // Its Create event may have destroyed the sequence, or have given the key to another instance.
-        const InstanceBinding binding{.instanceID = made->id, .owned = true};
-        if (instance.elementID < 0) return Unbind(binding, instance);
-        known = instance.instances.Find(path);
-        if (known && known->instanceID != -1)
-            Unbind(binding, instance);
-        else
-            instance.instances.Insert(instance, path, binding);
+// Makes the instance that a key lacks: on a layer, or with -1 at depth 0.
+void Complete(CSequenceInstance& instance, const TrackPath& path, int32_t layer) {
+    const InstanceBinding* known = instance.instances.Find(path);
+    if (known && (known->instanceID != -1 || known->objectOverride == -1)) return;
+    const int32_t object = known ? known->objectOverride : ObjectOfKey(path);
+    const InstanceOrigin origin{.ownerSequence = &instance};
+    const CInstance* made = layer == -1 ? Instance_CreateAtDepth(object, 0, 0, 0, origin)
+                                        : Instance_CreateOnLayer(object, 0, 0, layer, origin);
+    if (!made) return;
+    // Its Create event may have destroyed the sequence, or have given the key to another instance.
+    const InstanceBinding binding{.instanceID = made->id, .owned = true};
+    known = instance.instances.Find(path);
+    if (instance.elementID < 0 || (known && known->instanceID != -1))
+        Unbind(binding, instance);
+    else
+        instance.instances.Insert(instance, path, binding);
+}
+
+void Replace(CSequenceInstance& instance, const TrackPath& path, int32_t replacement) {
+    constexpr int32_t FIRST_INSTANCE_ID = 10000;
+    const InstanceBinding* known = instance.instances.Find(path);
+    const InstanceBinding before = known ? *known : InstanceBinding{};
+    if (replacement >= FIRST_INSTANCE_ID) {
+        instance.instances.Insert(instance, path, {.instanceID = replacement});
+    } else {
+        instance.instances.Insert(instance, path, {.objectOverride = replacement, .owned = true});
+        instance.started = false; // so that the next step makes the instance
     }
+    Unbind(before, instance);
 }
 
 } // namespace
 
-void SequenceInstance_OverrideObject(CSequenceInstance& instance, int32_t object, int32_t replacement) {
-    constexpr int32_t ALL_OBJECTS = -3, FIRST_INSTANCE_ID = 10000;
+void SequenceInstance_BindInstances(CSequenceInstance& instance, int32_t object, int32_t replacement,
+                                    int32_t layer) {
+    constexpr int32_t ALL_OBJECTS = -3;
     CSequence* sequence = Sequence_Get(instance.sequence);
     if (!sequence) return;
-    const InstanceBinding binding = replacement >= FIRST_INSTANCE_ID
-                                        ? InstanceBinding{.instanceID = replacement}
-                                        : InstanceBinding{.objectOverride = replacement, .owned = true};
     for (const TrackPath& path : FindInstanceKeys(*sequence)) {
         if (instance.elementID < 0) return;
-        if (object != ALL_OBJECTS && object != ObjectOfKey(path)) continue;
-        const InstanceBinding* known = instance.instances.Find(path);
-        const InstanceBinding before = known ? *known : InstanceBinding{};
-        instance.instances.Insert(instance, path, binding);
-        if (binding.owned) instance.started = false; // so that the next step makes the instance
-        Unbind(before, instance);
+        if (object == ALL_OBJECTS || object == ObjectOfKey(path))
+            Replace(instance, path, replacement);
+        else if (ObjectOfKey(path) != -1)
+            Complete(instance, path, layer);
     }
 }
 
@@ -193,9 +204,10 @@ void SequenceInstance_Play(CSequenceInstance& instance) {
 
 // --- each step ---------------------------------------------------------------------------------------------
 
-// The last id takes the place of one that is removed, and must not lose its turn by that. A newcomer may, or a
-// sequence that replaces itself would never let the walk end.
-void Room_ForEachSequence(CRoom* room, const std::function<void(LayerSequenceElement&, CSequenceInstance&)>& visit) {
+// The last id takes the place of one that is removed, and must not lose its turn by that. A newcomer may, or
+// a sequence that replaces itself would never let the walk end.
+void Room_ForEachSequence(CRoom* room,
+                          const std::function<void(LayerSequenceElement&, CSequenceInstance&)>& visit) {
     if (!room || room->sequenceElementIds.empty()) return;
     const std::vector<int32_t>& ids = room->sequenceElementIds;
     const int32_t newest = std::ranges::max(ids);
@@ -211,10 +223,9 @@ namespace {
 
 void Start(CSequenceInstance& instance, int32_t layer) {
     instance.started = true;
+    SequenceInstance_BindInstances(instance, -1, -1, layer);
     CSequence* sequence = Sequence_Get(instance.sequence);
-    if (!sequence) return;
-    SequenceInstance_BindInstances(instance, *sequence, layer);
-    if (instance.elementID >= 0) SequenceInstance_CreateEmitters(instance, *sequence);
+    if (sequence && instance.elementID >= 0) SequenceInstance_CreateEmitters(instance, *sequence);
 }
 
 // Also a voice whose key was not reached at all falls silent: its track may lie in a nested sequence that is

@@ -59,11 +59,14 @@ void SequenceInstance_Pause(CSequenceInstance& instance);
 void SequenceInstance_Resume(CSequenceInstance& instance);
 void SequenceInstance_Play(CSequenceInstance& instance); // resumes, and rewinds one that has finished
 
-// For the keys of an object, or with -3 of all: another object, or the id of an instance. The instances that
-// the sequence had made for them are destroyed.
-void SequenceInstance_OverrideObject(CSequenceInstance& instance, int32_t object, int32_t replacement);
+// The keys of `object`, with -3 those of all and with -1 none, get another object or the id of an instance,
+// and what the sequence had made for them is destroyed. The other keys get the instances that they lack, on
+// the layer or with -1 at depth 0.
+void SequenceInstance_BindInstances(CSequenceInstance& instance, int32_t object, int32_t replacement,
+                                    int32_t layer);
 
 // Game code may add and remove elements meanwhile.
-void Room_ForEachSequence(CRoom* room, const std::function<void(LayerSequenceElement&, CSequenceInstance&)>& visit);
+void Room_ForEachSequence(CRoom* room,
+                          const std::function<void(LayerSequenceElement&, CSequenceInstance&)>& visit);
 // The frame's stage: moves all heads, evaluates the tracks, and delivers messages and moments.
 void SequenceInstances_Advance(CRoom* room);

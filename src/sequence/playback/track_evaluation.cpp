@@ -29,19 +29,22 @@ void QueueSpriteMessagesBetween(const CSequence& sequence, int id, float from, f
     Sequence_WrapHeadPosition(sequence, head);
     head.direction *= direction;
     const bool wrapped = std::floor(from / sequence.length) != std::floor(to / sequence.length);
-    if (from != to) Sequence_QueueSpriteMessages(sequence, id, Sequence_WrapTime(sequence, from), head, wrapped);
+    if (from != to)
+        Sequence_QueueSpriteMessages(sequence, id, Sequence_WrapTime(sequence, from), head, wrapped);
 }
 
 void GraphicTrack_QueueSpriteMessages(const Playing& playing, const TrackEvalNode& node,
                                       const KeyAt<CGraphicTrackKey>& shown, const CSprite& sprite, int id) {
     const CSequence& own = *sprite.sequence;
-    if (own.messageEventKeyframes->keyframes.empty() || !own.GetFramesTrack() || sprite.frameCount < 2 ||
+    if (!Sequence_HasMessages(own) || !own.GetFramesTrack() || sprite.frameCount < 2 ||
         (node.setFlags & NODE_IMAGE_INDEX_SET) || playing.head == playing.previousHead)
         return;
     const float scale = Sequence_GetSpriteRate(own, own), length = shown.Length();
-    const auto queue = [&](float from, float to) { QueueSpriteMessagesBetween(own, id, from * scale, to * scale); };
-    const bool cameRound =
-        playing.sequence.loopmode == PLAY_LOOP && (playing.head - playing.previousHead) * playing.direction < 0;
+    const auto queue = [&](float from, float to) {
+        QueueSpriteMessagesBetween(own, id, from * scale, to * scale);
+    };
+    const bool cameRound = playing.sequence.loopmode == PLAY_LOOP &&
+                           (playing.head - playing.previousHead) * playing.direction < 0;
     if ((node.setFlags & NODE_IMAGE_SPEED_SET) && node.imageFrames >= 0) {
         queue(cameRound ? 0 : std::max(node.previousImageFrames, 0.0f), node.imageFrames);
         return;
@@ -70,7 +73,8 @@ Pose Decompose(const Matrix& world, float rotation) {
 }
 
 // What neither the tracks nor the element have a word on stays the instance's own affair.
-void Place(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElement& element, const Matrix& world) {
+void Place(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElement& element,
+           const Matrix& world) {
     const uint32_t given = node.evaluatedMask | element.changedBits;
     if ((given & Parameter_Bit(PARAMETER_POSITION)) || element.layer->x != 0 || element.layer->y != 0)
         bound.SetPosition(world[12], world[13]);
@@ -85,7 +89,8 @@ void Place(CInstance& bound, const TrackEvalNode& node, const LayerSequenceEleme
 
 void Tint(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElement& element) {
     constexpr uint32_t WHITE = 0xFFFFFF;
-    if (!node.Carries(PARAMETER_BLEND_MULTIPLY) && (element.blend & WHITE) == WHITE && element.alpha == 1) return;
+    if (!node.Carries(PARAMETER_BLEND_MULTIPLY) && (element.blend & WHITE) == WHITE && element.alpha == 1)
+        return;
     bound.image_blend = 0;
     for (int part = 0; part < 3; ++part) {
         const float share = node.colormultiply[part] * (float(element.blend >> part * 8 & 255) / 255);
@@ -115,8 +120,8 @@ class Evaluation {
     Evaluation(CSequenceInstance& instance, const LayerSequenceElement& element)
         : instance(instance), element(element) {}
 
-    void EvaluateTracks(const Playing& playing, const TrackList& tracks, TrackEvalNode* parent, const Matrix& world,
-                        bool force) {
+    void EvaluateTracks(const Playing& playing, const TrackList& tracks, TrackEvalNode* parent,
+                        const Matrix& world, bool force) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
         CSequenceBaseClass* holder = parent ? static_cast<CSequenceBaseClass*>(parent) : &instance;
         TrackEvalNode** slot = parent ? &parent->firstChild : &instance.firstNode;
@@ -181,8 +186,8 @@ class Evaluation {
         Sequence_WrapHeadPosition(*key.nested, head);
         // Wrapped like the head, or it would seem to run backwards in every round but the first.
         const float previous = Sequence_WrapTime(*key.nested, key.TimeAt(playing.previousHead, span) * rate);
-        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, &node, world,
-                       changed);
+        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, &node,
+                       world, changed);
     }
 
     void StartVoice(EmitterBinding& binding, const Playing& playing, const Keyframe& keyframe,
@@ -202,7 +207,8 @@ class Evaluation {
         node.emitterIndex = node.soundIndex = -1;
         if (!instance.IsRunning() || !node.track->IsVisible()) return;
         Keyframe* keyframe =
-            KeyAt<CAudioTrackKey>(Track_GetKeyframeStore(*node.track), playing.head, playing.sequence.length).keyframe;
+            KeyAt<CAudioTrackKey>(Track_GetKeyframeStore(*node.track), playing.head, playing.sequence.length)
+                .keyframe;
         if (!keyframe) return;
         keyframe->ForEachKey<CAudioTrackKey>([&](CAudioTrackKey& key) {
             const PathStep step = SequenceEvalStack_Push({keyframe, &key});

@@ -1,5 +1,5 @@
-// The walk that brings a playing sequence's nodes to its head, and lets each track do what it is for: choose a
-// sprite, sound, descend into a nested sequence, or steer an instance. No game code runs during it.
+// The walk that brings a playing sequence's nodes to its head, and lets each track do what it is for: choose
+// a sprite, sound, descend into a nested sequence, or steer an instance. No game code runs during it.
 #pragma once
 
 class CSequence;

@@ -1,6 +1,6 @@
 // One key can occur many times in what plays, once for each way down to it through nested sequences, and each
-// occurrence has an emitter or an instance of its own. A path names one: the sequence, track, keyframe and key
-// on the way, level by level. Whoever walks tracks keeps the path to where it is.
+// occurrence has an emitter or an instance of its own. A path names one: the sequence, track, keyframe and
+// key on the way, level by level. Whoever walks tracks keeps the path to where it is.
 #pragma once
 
 #include <functional>

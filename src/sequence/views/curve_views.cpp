@@ -17,7 +17,9 @@ template<auto Field> void WriteShape(CAnimCurveChannel& channel, const RValue& v
     channel.DropSamples();
 }
 
-RValue ReadPoints(CAnimCurveChannel& channel, int index) { return View_ReadList(channel.points, index, BAD_ENTRY); }
+RValue ReadPoints(CAnimCurveChannel& channel, int index) {
+    return View_ReadList(channel.points, index, BAD_ENTRY);
+}
 
 void WritePoints(CAnimCurveChannel& channel, const RValue& value, int index) {
     auto points = View_TakeObjects<CCurvePoint>(channel, value, index, "points", "a point");
@@ -28,9 +30,10 @@ void WritePoints(CAnimCurveChannel& channel, const RValue& value, int index) {
 
 using Channel = CAnimCurveChannel;
 
-StructView CurveView{"AnimationCurve",
-                     "AnimationCurvePrototype",
-                     {Property<&CAnimCurve::name>("name"), Property<ReadChannels, WriteChannels>("channels")}};
+StructView CurveView{
+    "AnimationCurve",
+    "AnimationCurvePrototype",
+    {Property<&CAnimCurve::name>("name"), Property<ReadChannels, WriteChannels>("channels")}};
 StructView ChannelView{"AnimationCurveChannel",
                        "AnimationCurveChannelPrototype",
                        {

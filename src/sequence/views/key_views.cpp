@@ -45,7 +45,8 @@ RValue ReadCurve(CCurveTrackKey& key) { return View_ToValue(key.GetCurve()); }
 void WriteCurve(CCurveTrackKey& key, const RValue& value) {
     const uint32_t kind = RValue_GetKind(value);
     const bool isNumber = kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64;
-    CAnimCurve* curve = isNumber ? AnimCurve_Get(RValue_ToInt32(value)) : RValue_GetObjectOf<CAnimCurve>(value);
+    CAnimCurve* curve =
+        isNumber ? AnimCurve_Get(RValue_ToInt32(value)) : RValue_GetObjectOf<CAnimCurve>(value);
     if (curve)
         key.SetCurve(curve);
     else if (!AnimCurve_Exists(key.curveIndex))
@@ -99,7 +100,8 @@ std::pair<SequenceTrackType, StructView> KeyViews[] = {
     {TRACK_COLOUR,
      {"SequenceColourKeyframeData",
       "SequenceColourKeyframeDataPrototype",
-      {CHANNEL, Property<ReadColour, WriteColour>("color"), Property<ReadColour, WriteColour>("colour"), CURVE}}},
+      {CHANNEL, Property<ReadColour, WriteColour>("color"), Property<ReadColour, WriteColour>("colour"),
+       CURVE}}},
     {TRACK_BOOL,
      {"SequenceBoolKeyframeData",
       "SequenceBoolKeyframeDataPrototype",

@@ -30,11 +30,13 @@ RValue ReadSequence(Instance& instance) {
 
 void WriteSequence(Instance& instance, const RValue& value) {
     const bool isStruct = RValue_GetKind(value) == VALUE_OBJECT;
-    const CSequence* sequence = isStruct ? RValue_GetObjectOf<CSequence>(value) : Sequence_Get(RValue_ToInt32(value));
+    const CSequence* sequence =
+        isStruct ? RValue_GetObjectOf<CSequence>(value) : Sequence_Get(RValue_ToInt32(value));
     if (!sequence)
-        return OutputConsole.Output("sequence property - %s\n", !isStruct      ? "specified sequence does not exist"
-                                                                : value.object ? "specified object is not a sequence"
-                                                                               : "invalid sequence specified");
+        return OutputConsole.Output("sequence property - %s\n",
+                                    !isStruct      ? "specified sequence does not exist"
+                                    : value.object ? "specified object is not a sequence"
+                                                   : "invalid sequence specified");
     instance.sequence = sequence->index;
     instance.started = false;
     OutputConsole.Output("setting sequence ID %d!!!\n", sequence->index);
@@ -80,7 +82,8 @@ template<auto Field, uint8_t SetFlag = 0> constexpr ClassMember Placement(const 
 template<size_t Count>
 bool WriteNumbers(std::array<float, Count>& numbers, const RValue& value, int index, const char* property) {
     if (index != WHOLE_VALUE) {
-        if (!View_CheckIndex(index, Count, "Trying to access index %d from an array with %d elements")) return false;
+        if (!View_CheckIndex(index, Count, "Trying to access index %d from an array with %d elements"))
+            return false;
         numbers[index] = View_FromValue<float>(value);
         return true;
     }
@@ -134,41 +137,42 @@ template<auto Field, TrackParameter Parameter> constexpr ClassMember OfText(cons
     return Property<ReadOfType<Field, TRACK_TEXT>, WriteOfText<Field, Parameter>>(name);
 }
 
-StructView NodeView{"SequenceEvalNode",
-                    "SequenceEvalNodePrototype",
-                    {
-                        Placement<&Node::posx>("posx"),
-                        Placement<&Node::posy>("posy"),
-                        Placement<&Node::rotation>("rotation"),
-                        Placement<&Node::scalex>("scalex"),
-                        Placement<&Node::scaley>("scaley"),
-                        Placement<&Node::xorigin, NODE_XORIGIN_SET>("xorigin"),
-                        Placement<&Node::yorigin, NODE_YORIGIN_SET>("yorigin"),
-                        Property<&Node::gain>("gain"),
-                        Property<&Node::pitch>("pitch"),
-                        Property<&Node::falloff>("falloff"),
-                        Property<&Node::imageindex, WriteGiven<&Node::imageindex, NODE_IMAGE_INDEX_SET>>("imageindex"),
-                        Property<&Node::imagespeed, WriteGiven<&Node::imagespeed, NODE_IMAGE_SPEED_SET>>("imagespeed"),
-                        Property<ReadMatrix, WriteMatrix>("matrix"),
-                        Colour<&Node::colormultiply, PARAMETER_BLEND_MULTIPLY>("colormultiply"),
-                        Colour<&Node::colormultiply, PARAMETER_BLEND_MULTIPLY>("colourmultiply"),
-                        Colour<&Node::coloradd, PARAMETER_BLEND_ADD>("coloradd"),
-                        Colour<&Node::coloradd, PARAMETER_BLEND_ADD>("colouradd"),
-                        ReadOnly<ReadOfType<&Node::spriteIndex, TRACK_GRAPHIC>>("spriteIndex"),
-                        ReadOnly<ReadOfType<&Node::emitterIndex, TRACK_AUDIO>>("emitterIndex"),
-                        ReadOnly<ReadOfType<&Node::soundIndex, TRACK_AUDIO>>("soundIndex"),
-                        ReadOnly<ReadOfType<&Node::instanceID, TRACK_INSTANCE, NO_INSTANCE>>("instanceID"),
-                        ReadOnly<ReadOfType<&Node::sequenceID, TRACK_SEQUENCE>>("sequenceID"),
-                        ReadOnly<ReadOfType<&Node::sequence, TRACK_SEQUENCE>>("sequence"),
-                        OfText<&Node::frameSizeX, PARAMETER_FRAME_SIZE>("frameSizeX"),
-                        OfText<&Node::frameSizeY, PARAMETER_FRAME_SIZE>("frameSizeY"),
-                        OfText<&Node::characterSpacing, PARAMETER_CHARACTER_SPACING>("characterSpacing"),
-                        OfText<&Node::lineSpacing, PARAMETER_LINE_SPACING>("lineSpacing"),
-                        OfText<&Node::paragraphSpacing, PARAMETER_PARAGRAPH_SPACING>("paragraphSpacing"),
-                        ReadOnly<&Node::track>("track"),
-                        ReadOnly<&Node::parent>("parent"),
-                        ReadOnly<ReadNodes<&Node::firstChild>>("activeTracks"),
-                    }};
+StructView NodeView{
+    "SequenceEvalNode",
+    "SequenceEvalNodePrototype",
+    {
+        Placement<&Node::posx>("posx"),
+        Placement<&Node::posy>("posy"),
+        Placement<&Node::rotation>("rotation"),
+        Placement<&Node::scalex>("scalex"),
+        Placement<&Node::scaley>("scaley"),
+        Placement<&Node::xorigin, NODE_XORIGIN_SET>("xorigin"),
+        Placement<&Node::yorigin, NODE_YORIGIN_SET>("yorigin"),
+        Property<&Node::gain>("gain"),
+        Property<&Node::pitch>("pitch"),
+        Property<&Node::falloff>("falloff"),
+        Property<&Node::imageindex, WriteGiven<&Node::imageindex, NODE_IMAGE_INDEX_SET>>("imageindex"),
+        Property<&Node::imagespeed, WriteGiven<&Node::imagespeed, NODE_IMAGE_SPEED_SET>>("imagespeed"),
+        Property<ReadMatrix, WriteMatrix>("matrix"),
+        Colour<&Node::colormultiply, PARAMETER_BLEND_MULTIPLY>("colormultiply"),
+        Colour<&Node::colormultiply, PARAMETER_BLEND_MULTIPLY>("colourmultiply"),
+        Colour<&Node::coloradd, PARAMETER_BLEND_ADD>("coloradd"),
+        Colour<&Node::coloradd, PARAMETER_BLEND_ADD>("colouradd"),
+        ReadOnly<ReadOfType<&Node::spriteIndex, TRACK_GRAPHIC>>("spriteIndex"),
+        ReadOnly<ReadOfType<&Node::emitterIndex, TRACK_AUDIO>>("emitterIndex"),
+        ReadOnly<ReadOfType<&Node::soundIndex, TRACK_AUDIO>>("soundIndex"),
+        ReadOnly<ReadOfType<&Node::instanceID, TRACK_INSTANCE, NO_INSTANCE>>("instanceID"),
+        ReadOnly<ReadOfType<&Node::sequenceID, TRACK_SEQUENCE>>("sequenceID"),
+        ReadOnly<ReadOfType<&Node::sequence, TRACK_SEQUENCE>>("sequence"),
+        OfText<&Node::frameSizeX, PARAMETER_FRAME_SIZE>("frameSizeX"),
+        OfText<&Node::frameSizeY, PARAMETER_FRAME_SIZE>("frameSizeY"),
+        OfText<&Node::characterSpacing, PARAMETER_CHARACTER_SPACING>("characterSpacing"),
+        OfText<&Node::lineSpacing, PARAMETER_LINE_SPACING>("lineSpacing"),
+        OfText<&Node::paragraphSpacing, PARAMETER_PARAGRAPH_SPACING>("paragraphSpacing"),
+        ReadOnly<&Node::track>("track"),
+        ReadOnly<&Node::parent>("parent"),
+        ReadOnly<ReadNodes<&Node::firstChild>>("activeTracks"),
+    }};
 
 } // namespace
 

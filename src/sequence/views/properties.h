@@ -82,8 +82,8 @@ void View_RefuseEntry(size_t position, const char* property, const char* expecte
 
 // The same for objects of one kind, which `holder` is about to keep.
 template<class Object>
-std::optional<std::vector<Object*>> View_TakeObjects(CSequenceBaseClass& holder, const RValue& value, int index,
-                                                     const char* property, const char* expected) {
+std::optional<std::vector<Object*>> View_TakeObjects(CSequenceBaseClass& holder, const RValue& value,
+                                                     int index, const char* property, const char* expected) {
     const auto items = View_TakeArray(value, index, property);
     if (!items) return {};
     std::vector<Object*> objects;

@@ -37,7 +37,8 @@ RValue ReadChannels(Keyframe& keyframe, int index) {
 }
 
 void WriteChannels(Keyframe& keyframe, const RValue& value, int index) {
-    const auto keys = View_TakeObjects<CTrackKeyBase>(keyframe, value, index, "channels", "an keyframe channel");
+    const auto keys =
+        View_TakeObjects<CTrackKeyBase>(keyframe, value, index, "channels", "an keyframe channel");
     if (!keys) return;
     keyframe.channels.Clear();
     for (CTrackKeyBase* key : *keys)
@@ -73,7 +74,9 @@ template<auto Store> constexpr ClassMember EventKeyframes(const char* name) {
     return Property<ReadEventKeyframes<Store>, WriteEventKeyframes<Store>>(name);
 }
 
-template<class Holder> RValue ReadTracks(Holder& holder, int index) { return View_ReadList(holder.tracks, index); }
+template<class Holder> RValue ReadTracks(Holder& holder, int index) {
+    return View_ReadList(holder.tracks, index);
+}
 
 // The order is turned round, as that of the data file is.
 void WriteTracks(CSequence& sequence, const RValue& value, int index) {
@@ -115,7 +118,8 @@ void WriteSubTracks(Track& track, const RValue& value, int index) {
     if (!tracks) return;
     for (size_t place = 0; place < tracks->size(); ++place)
         if ((*tracks)[place]->Contains(&track))
-            return Error_Raise("Entry %zu in array passed to tracks property contains the track itself", place);
+            return Error_Raise("Entry %zu in array passed to tracks property contains the track itself",
+                               place);
     track.tracks = std::move(*tracks);
 }
 
@@ -133,7 +137,8 @@ void WriteInterpolation(CSequenceParameterTrack& track, const RValue& value) {
     WriteChoice(track.interpolation, value, 1, "interpolation property of track");
 }
 
-template<auto Part, SequenceTrackType Type> void WritePart(CSequenceClipMaskTrack& clip, const RValue& value) {
+template<auto Part, SequenceTrackType Type>
+void WritePart(CSequenceClipMaskTrack& clip, const RValue& value) {
     Track* part = RValue_GetObjectOf<Track>(value);
     if (part && part->type == Type && !part->Contains(&clip))
         clip.*Part = clip.Hold(part);
