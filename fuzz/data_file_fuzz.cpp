@@ -18,8 +18,51 @@
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/scripts.h"
+#include "sequence/sequence_loading.h"
 
 namespace {
+
+// Every kind of track, with curves, links and nesting.
+void AddSequences(packer::GameBuilder& game) {
+    using enum packer::TrackKind;
+    using packer::Track;
+    const packer::Curve curve{"crv",
+                              {{"x", {{0, 0}, {1, 5}}, packer::CurveShape::smooth, 2},
+                               {"y", {{0, 0}, {1, 5}}, packer::CurveShape::bezier, 2}}};
+    const Track position{real, "position", {{0, 2, {}, "crv"}, {2, 1, {3, 4}, {}, true}}};
+    const Track tint{colour, "blend_multiply", {{.length = 2, .curve = curve}}};
+    const Track picture{
+        graphic, "", {{0, 4, {}, "spr_timed"}}, {position, {real, "image_speed", {{0, 1, {2}}}}}};
+    const Track words{text,
+                      "",
+                      {{.length = 4, .resource = "fnt", .text = "ab ab ab", .wraps = true}},
+                      {{real, "frame_size", {{0, 1, {8, 4}}}}, tint}};
+    game.curves = {curve};
+    game.sequences = {
+        {.name = "seq",
+         .length = 4,
+         .playback = packer::Playback::bounce,
+         .tracks = {{sequence, "", {{0, 4, {}, "seq_inner"}}},
+                    {instance, "", {{0, 4, {}, "obj_parent"}}, {{.name = "scale", .link = 4}}}},
+         .messages = {{0, {"hello"}}},
+         .moments = {{0, "scr"}},
+         .events = {{packer::SequenceEventKind::step, "scr"}}},
+        {.name = "seq_inner",
+         .length = 2,
+         .playback = packer::Playback::loop,
+         .tracks = {position,
+                    {clip, "", {}, {{mask, "", {}, {picture}}, {subject, "", {}, {words}}}},
+                    {.kind = group,
+                     .tracks = {{audio, "", {{0, 4, {}, "0"}}}, {truth, "", {{}}}, {string, "", {{}}}},
+                     .curves = {curve}}}},
+        {.name = "seq_frames",
+         .length = 2,
+         .playback = packer::Playback::loop,
+         .tracks = {{spriteFrames, "", {{0, 1, {0}}, {1, 1, {1}}}}},
+         .messages = {{0, {"step"}}}}};
+    game.sprites.push_back({.name = "spr_timed", .frames = game.sprites[0].frames, .sequence = "seq_frames"});
+    game.objects[0].sprite = "spr_timed";
+}
 
 // Something of everything that a data file can hold.
 packer::GameBuilder MakeGame(bool layers) {
@@ -54,6 +97,9 @@ packer::GameBuilder MakeGame(bool layers) {
             {.name = "Background", .background = packer::BackgroundElement{.sprite = "spr", .tiledX = true}},
             {.name = "Map", .tilemap = packer::Tilemap{"tiles", 2, {1, 0, 1, 1}}},
             {.name = "Assets", .sprites = {{.sprite = "spr"}}, .tiles = {{.picture = "spr"}}}};
+        AddSequences(game);
+        room.layers.push_back(
+            {.name = "Sequences", .sprites = {{.sprite = "spr_timed"}}, .sequences = {{0}}});
     } else {
         room.instances = {{"obj", 1, 2}, {"obj_parent", 3, 4}};
         room.backgrounds = {{.background = "bg"}};
@@ -84,6 +130,7 @@ void Play(std::vector<uint8_t>& file) {
     if (!Code_Load(file.data(), file.size()) || !LoadGameChunks(file.data(), file.size())) return;
     Code_ExecutionOff = true;
     Object_Prepare();
+    Sequence_Prepare();
     ResetRunState();
     GameRunning = true;
     const ErrorSuppression quiet;

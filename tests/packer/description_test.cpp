@@ -89,6 +89,35 @@ row = 1 0
     EXPECT_FALSE(game.Pack().empty());
 }
 
+TEST_F(Description, DescribesCurvesAndSequences) {
+    const packer::GameBuilder game = Read(R"(
+[curve crv_hop]
+channel = y bezier 4
+point = 0 1 0 0 0.5 2
+[sequence seq_intro]
+playback = bounce
+message = 3 ready "set go"
+[track title]
+kind = text
+key = 0 60 "Hello you" wrap align 1 2
+[track title/position]
+key = 0 1 4 5
+key = 10 1 curve crv_hop stretch
+[room a]
+[layer Stage]
+sequence = seq_intro 8 9 angle 45 head 2
+)");
+    EXPECT_EQ(game.curves.at(0).channels.at(0).points.at(0).outY, 2);
+    EXPECT_THAT(game.sequences.at(0).messages.at(0).texts, testing::ElementsAre("ready", "set go"));
+    const packer::Track& title = game.sequences[0].tracks.at(0);
+    EXPECT_EQ(title.keys.at(0).alignment, 0x201);
+    EXPECT_THAT(title.tracks.at(0).keys.at(0).values, testing::ElementsAre(4, 5));
+    EXPECT_EQ(title.tracks[0].keys.at(1).resource.text, "crv_hop");
+    EXPECT_EQ(game.rooms.at(0).layers.at(0).sequences.at(0).head, 2);
+    EXPECT_NO_THROW(game.Pack());
+    EXPECT_EQ(Fault("[sequence a]\n[track b/c]"), "game.txt:2: There is no track b");
+}
+
 TEST_F(Description, KeepsTheLinesOfCode) {
     const packer::GameBuilder game =
         Read("[object obj_dot]\non = Step\n    push.i 1\n\n    # why\n    ret.v\ndepth = 1\n");

@@ -1,0 +1,145 @@
+// What sequences look like.
+#include "graphics/device/render_state.h"
+#include "graphics/view/matrices.h"
+#include "graphics/view/view.h"
+#include "sequence/sequence_game.h"
+#include "support/pictured_game.h"
+
+namespace {
+
+constexpr uint32_t RED = 0xFF0000FF, GREEN = 0xFF00FF00, BLUE = 0xFFFF0000, BLACK = 0xFF000000;
+
+packer::GameBuilder PictureGame(std::vector<packer::Sequence> sequences) {
+    packer::GameBuilder game = SequenceGame(std::move(sequences));
+    packer::Picture disc(32, 32);
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 32; ++x)
+            disc.At(x, y) = std::hypot(x - 15.5, y - 15.5) < 16 ? 0xFFFFFFFF : 0;
+    using packer::DrawPicture;
+    game.sprites.insert(game.sprites.end(),
+                        {{.name = "spr_dot", .frames = {DrawPicture({"w"})}},
+                         {.name = "spr_disc", .frames = {disc}, .originX = 16, .originY = 16},
+                         {.name = "spr_flag",
+                          .frames = {DrawPicture({"wrrrr", "wryyr", "wrrrr", "w....", "w...."})},
+                          .originY = 5},
+                         {.name = "spr_lights",
+                          .frames = {DrawPicture({"r"}), DrawPicture({"g"}), DrawPicture({"b"})},
+                          .speed = 30},
+                         {.name = "spr_panel",
+                          .frames = {DrawPicture({"ywwy", "wbbw", "wbbw", "ywwy"})},
+                          .nineSlice = packer::NineSlice{1, 1, 1, 1}}});
+    const packer::Picture ring = DrawPicture({"wwwww", "w...w", "w...w", "w...w", "wwwww", "....."});
+    const packer::Picture cross = DrawPicture({"w...w", ".w.w.", "..w..", ".w.w.", "w...w", "....."});
+    game.fonts = {{.name = "fnt",
+                   .glyphs = {{U' ', DrawPicture({"."}), 4}, {U'o', ring, 6}, {U'x', cross, 6}},
+                   .ascender = 6}};
+    return game;
+}
+
+Track Sprite(const char* name, double x, double y, std::vector<Track> more = {}) {
+    more.push_back(Steady("position", {x, y}));
+    return Showing(TrackKind::graphic, name, 0, 60, std::move(more));
+}
+Track Box(double x, double y, double width, double height, uint32_t colour = 0xFFFFFFFF) {
+    return Sprite("spr_dot", x, y,
+                  {Steady("scale", {width, height}), Steady("blend_multiply", {double(colour)})});
+}
+Track Clip(std::vector<Track> mask, std::vector<Track> subject) {
+    return Grouping({Grouping(std::move(mask), TrackKind::mask), Steady("gain", {1}),
+                     Grouping(std::move(subject), TrackKind::subject)},
+                    TrackKind::clip);
+}
+Track Text(const char* text, double x, double y, double width, double height, int alignment = 0) {
+    return {TrackKind::text,
+            "",
+            {{.length = 60, .resource = "fnt", .text = text, .wraps = true, .alignment = alignment}},
+            {Steady("position", {x, y}), Steady("frame_size", {width, height}),
+             Steady("blend_multiply", {0xFF00FFFF})}};
+}
+
+Picture Seen() {
+    Picture picture = PicturedGame::PictureOf(ApplicationSurface.surface);
+    for (uint32_t& pixel : picture.pixels)
+        pixel |= BLACK;
+    return picture;
+}
+
+TEST(SequenceDrawing, NestedTurnedAndColoured) {
+    Track hidden = Box(0, 0, 160, 120);
+    hidden.visible = false;
+    Track disabled = Box(0, 0, 160, 120);
+    disabled.enabled = false;
+    packer::GameBuilder game = PictureGame(
+        {{.name = "scene",
+          .tracks = {Sprite("spr_panel", 4, 4, {Steady("scale", {10, 5})}),
+                     Showing(TrackKind::sequence, "pair", 0, 60,
+                             {Steady("position", {70, 40}), Steady("rotation", {90})}),
+                     Grouping({Showing(TrackKind::sequence, "pair", 0, 60), Steady("position", {100, 50}),
+                               Steady("rotation", {30}), Steady("blend_multiply", {0x80FFFFFF})}),
+                     Showing(TrackKind::instance, "obj_actor", 0, 60,
+                             {Steady("position", {20, 60}), Steady("scale", {8, 8}),
+                              Steady("blend_multiply", {GREEN})}),
+                     Sprite("spr_disc", 20, 95,
+                            {Steady("blend_multiply", {BLACK}), Steady("blend_add", {0x0080FF})}),
+                     hidden, disabled}},
+         {.name = "pair",
+          .tracks = {Sprite("spr_flag", 0, 0, {Steady("scale", {3, 3})}),
+                     Sprite("spr_flag", 20, 0, {Steady("scale", {2, -2})})}}});
+    game.rooms[0].layers[0].sequences = {
+        {0}, {.sequence = 1, .x = 110, .y = 95, .scaleX = -2, .scaleY = 2, .colour = 0xFFFF8080}};
+    PicturedGame played(game);
+    played.Frames(2);
+    EXPECT_TRUE(MatchesStored(Seen(), "nested"));
+    EXPECT_EQ(GR_GetMatrix(matrixWorld), IdentityMatrix);
+}
+
+TEST(SequenceDrawing, MasksCutTheirSubjectsAlsoWithinEachOther) {
+    const Track left = Sprite("spr_disc", 70, 20), right = Sprite("spr_disc", 86, 20);
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {Clip({Sprite("spr_disc", 20, 20)}, {Box(0, 0, 20, 40, RED), Box(10, 15, 40, 10, GREEN)}),
+                     Clip({left}, {Box(50, 18, 60, 4, GREEN), Clip({right}, {Box(50, 0, 60, 40, RED)}),
+                                   Box(50, 0, 60, 40, BLUE)}),
+                     Clip({Clip({Sprite("spr_disc", 125, 20)}, {Sprite("spr_disc", 141, 20)})},
+                          {Box(105, 0, 55, 40, GREEN)}),
+                     Text("xox oo xxxx o ooo xo ox xxx ooooo x", 4, 44, 50, 14),
+                     Text("xo xoxo", 4, 90, 30, 28, 0x202),
+                     Clip({Sprite("spr_disc", 120, 80, {Steady("scale", {2, 2})})},
+                          {Text("xoxoxoxoxoxo ooooooooooooo xxxxxxxxxxxx oooooooooooo xoxo", 80, 52, 80, 20),
+                           Box(80, 40, 80, 80, BLUE)})}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    const auto statesBefore = RenderStates.DebugState();
+    played.Frames(3);
+    const Picture picture = Seen();
+    EXPECT_EQ(picture.At(60, 12), BLUE);  // in the outer mask alone
+    EXPECT_EQ(picture.At(78, 12), RED);   // in both
+    EXPECT_EQ(picture.At(95, 12), BLACK); // in the inner mask alone
+    EXPECT_EQ(picture.At(60, 20), GREEN); // after the inner clip the outer one goes on
+    EXPECT_EQ(picture.At(95, 20), BLACK);
+    EXPECT_TRUE(MatchesStored(picture, "clips"));
+    EXPECT_EQ(RenderStates.DebugState(), statesBefore);
+}
+
+TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {Sprite("spr_lights", 0, 0), Sprite("spr_lights", 1, 0, {Steady("image_speed", {2})}),
+                     Sprite("spr_lights", 2, 0, {Steady("image_index", {12})}), Sprite("spr_timed", 3, 0)}},
+         {.name = "timing",
+          .length = 4,
+          .playback = Playback::loop,
+          .tracks = {{TrackKind::spriteFrames, "", {{0, 3, {2}}, {3, 1, {0}}}}}}});
+    game.sprites.push_back({.name = "spr_timed", .frames = game.sprites[4].frames, .sequence = "timing"});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    std::string colours[4];
+    for (int step = 0; step < 6; ++step) {
+        played.Frames(1);
+        const Picture picture = Seen();
+        for (int x = 0; x < 4; ++x)
+            colours[x] += picture.At(x, 0) == RED ? 'r' : picture.At(x, 0) == BLUE ? 'b' : 'g';
+    }
+    EXPECT_EQ(colours[0] + " " + colours[1] + " " + colours[2] + " " + colours[3],
+              "rggbbr gbrgbr bbbbbb bbrbbb");
+}
+
+} // namespace
