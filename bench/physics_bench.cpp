@@ -1,9 +1,11 @@
-// Boxes that fall into a heap: as instances with collision events, through a whole frame, and as the
-// same bodies in the library alone. The argument is their number. Then liquid that sloshes in a basin.
+// Boxes that fall into a heap: as instances with collision events, through a whole frame or only its physics,
+// and as the same bodies in the library alone. The argument is their number. Then liquid that sloshes in a
+// basin.
 #include <benchmark/benchmark.h>
 
 #include "object/instances/instance_services.h"
 #include "physics/fixtures.h"
+#include "physics/physics.h"
 #include "physics/physics_world.h"
 #include "physics/shapes.h"
 #include "support/played_game.h"
@@ -48,6 +50,14 @@ void HeapOfInstances(benchmark::State& state) {
         game.Frames(1);
 }
 BENCHMARK(HeapOfInstances)->Arg(500)->Arg(5000)->Iterations(FRAMES)->Unit(benchmark::kMillisecond);
+
+void StepOfTheHeap(benchmark::State& state) {
+    PlayedGame game(Heap());
+    MakeBodies(int(state.range(0)));
+    for (auto _ : state)
+        PhysicsWorldUpdate(false);
+}
+BENCHMARK(StepOfTheHeap)->Arg(500)->Arg(5000)->Iterations(FRAMES)->Unit(benchmark::kMillisecond);
 
 void HeapInTheLibraryAlone(benchmark::State& state) {
     b2World world({0, 10});

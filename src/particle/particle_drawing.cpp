@@ -78,7 +78,7 @@ struct Pose {
 
 Pose PoseOf(const Particle& particle, const CParticleType& type, const CParticleSystem& system) {
     const float size = particle.size + particle.Wiggle<16>(1) * type.size.wiggle;
-    const float angle = particle.orientation + (type.orientationRelative ? particle.direction : 0);
+    const float angle = particle.orientation + (type.orientationRelative ? particle.heading.Degrees() : 0);
     return {system.x + particle.x, system.y + particle.y, size * type.xScale, size * type.yScale,
             angle + particle.Wiggle<16>(2) * type.orientation.wiggle};
 }

@@ -1,13 +1,11 @@
 #include "particle/particle_life.h"
 
 #include <algorithm>
-#include <cmath>
 #include <span>
 #include <utility>
 
 #include "builtins/random.h"
 #include "core/consoles.h"
-#include "core/directions.h"
 #include "core/profiler_marks.h"
 #include "graphics/colours.h"
 #include "particle/particle_systems.h"
@@ -49,7 +47,7 @@ uint32_t ColourAtBirth(const CParticleType& type) {
 Particle Particle_Init(float x, float y, int32_t typeId, const CParticleType& type) {
     Particle particle{.type = typeId, .x = x, .y = y, .alpha = type.alphas[0]};
     particle.speed = Uniform(type.speed);
-    particle.direction = Uniform(type.direction);
+    particle.heading.SetDegrees(Uniform(type.direction));
     particle.orientation = Uniform(type.orientation);
     particle.life = UniformWhole(type.lifeMin, type.lifeMax);
     particle.colour = ColourAtBirth(type);
@@ -124,29 +122,19 @@ void Particle_StepAndDeath(int32_t id, CParticleSystem& system) {
     std::erase_if(particles, [](const Particle& particle) { return !particle.alive; });
 }
 
-struct Velocity {
-    float x = 0, y = 0;
-};
-Velocity VelocityOf(float speed, float direction) {
-    const float angle = Degrees_ToRadians(direction);
-    return {speed * std::cos(angle), -speed * std::sin(angle)};
-}
-
-void Particle_Move(Particle& particle, const CParticleType& type, Velocity pull) {
+void Particle_Move(Particle& particle, const CParticleType& type, ParticleVelocity pull) {
+    ParticleHeading& heading = particle.heading;
     particle.speed = std::max(particle.speed + type.speed.increment, 0.0f);
-    particle.direction += type.direction.increment;
+    if (type.direction.increment != 0) heading.SetDegrees(heading.Degrees() + type.direction.increment);
     particle.orientation += type.orientation.increment;
-    Velocity velocity = VelocityOf(particle.speed, particle.direction);
+    ParticleVelocity velocity = heading.At(particle.speed);
     if (type.gravity != 0) {
         velocity = {velocity.x + pull.x, velocity.y + pull.y};
-        if (velocity.x != 0 || velocity.y != 0) particle.direction = Direction_Of(velocity.x, velocity.y);
-        if (particle.direction < 0 || particle.direction >= 360)
-            particle.direction -= 360 * std::floor(particle.direction / 360);
-        particle.speed = std::sqrt(velocity.x * velocity.x + velocity.y * velocity.y);
+        particle.speed = heading.Follow(velocity);
     }
     if (type.speed.wiggle != 0 || type.direction.wiggle != 0)
-        velocity = VelocityOf(particle.speed + particle.Wiggle<20>(4) * type.speed.wiggle,
-                              particle.direction + particle.Wiggle<24>(3) * type.direction.wiggle);
+        velocity = ParticleVelocity::Of(particle.speed + particle.Wiggle<20>(4) * type.speed.wiggle,
+                                        heading.Degrees() + particle.Wiggle<24>(3) * type.direction.wiggle);
     particle.x += velocity.x;
     particle.y += velocity.y;
 }
@@ -169,11 +157,12 @@ void Particle_UpdateLook(Particle& particle, const CParticleType& type) {
 void MoveAndChange(CParticleSystem& system) {
     int32_t typeId = -1; // particles come in runs of one type
     const CParticleType* type = nullptr;
-    Velocity pull;
+    ParticleVelocity pull;
     for (Particle& particle : system.particles) {
         if (particle.type != typeId) {
             type = ParticleType_Get(typeId = particle.type);
-            if (type && type->gravity != 0) pull = VelocityOf(type->gravity, type->gravityDirection);
+            if (type && type->gravity != 0)
+                pull = ParticleVelocity::Of(type->gravity, type->gravityDirection);
         }
         if (!type) continue;
         Particle_Move(particle, *type, pull);

@@ -8,6 +8,7 @@
 
 #include "core/memory_manager.h"
 #include "particle/emitters.h"
+#include "particle/particle_heading.h"
 
 struct Particle {
     bool alive = true;
@@ -15,7 +16,8 @@ struct Particle {
     int32_t age = 0, life = 0; // in updates
     float x = 0, y = 0;
     float speed = 0;
-    float direction = 0, orientation = 0; // degrees
+    ParticleHeading heading;
+    float orientation = 0; // degrees
     uint32_t colour = 0;
     float alpha = 1;
     float size = 1;

@@ -28,14 +28,16 @@ CPhysicsJoint::~CPhysicsJoint() {
 }
 
 void CPhysicsJoint::EnableMotor(bool on) {
-    if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint))
-        revolute->EnableMotor(on);
-    else if (auto* prismatic = As<b2PrismaticJoint>(e_prismaticJoint))
-        prismatic->EnableMotor(on);
-    else if (auto* wheel = As<b2WheelJoint>(e_wheelJoint))
-        wheel->EnableMotor(on);
-    else
-        return;
+    if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) revolute->EnableMotor(on);
+    if (auto* prismatic = As<b2PrismaticJoint>(e_prismaticJoint)) prismatic->EnableMotor(on);
+    if (auto* wheel = As<b2WheelJoint>(e_wheelJoint)) wheel->EnableMotor(on);
+    WakeMotor();
+}
+
+// The library would do so only for a value that has changed.
+void CPhysicsJoint::WakeMotor() {
+    const b2JointType type = joint->GetType();
+    if (type != e_revoluteJoint && type != e_prismaticJoint && type != e_wheelJoint) return;
     joint->GetBodyA()->SetAwake(true);
     joint->GetBodyB()->SetAwake(true);
 }
@@ -153,6 +155,7 @@ void CPhysicsJoint::SetValue(int32_t code, float value) {
     const bool isBound = code == JOINT_MAX_MOTOR_TORQUE || code == JOINT_MAX_MOTOR_FORCE ||
                          code == JOINT_MAX_TORQUE || code == JOINT_MAX_FORCE;
     if (!(isBound ? Physics_AcceptNotNegative({value}) : Physics_AcceptLengths({value}))) return;
+    if (code == JOINT_MOTOR_SPEED) WakeMotor();
     if (code == JOINT_DAMPING_RATIO && HasSpring()) dampingRatio = value;
     if (code == JOINT_FREQUENCY && HasSpring()) frequency = value;
     if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) {

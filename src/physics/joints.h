@@ -68,6 +68,7 @@ class CPhysicsJoint : public EngineObject {
         return joint->GetType() == type ? static_cast<Kind*>(joint) : nullptr;
     }
     bool HasSpring() const;
+    void WakeMotor();
     float GetValueOfKind(int32_t code, float inverseStep) const;
     void SetRevoluteValue(b2RevoluteJoint& revolute, int32_t code, float value);
 

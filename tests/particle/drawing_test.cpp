@@ -8,6 +8,7 @@
 #include "room/live_room.h"
 #include "room/upcalls.h"
 #include "support/drawing_test.h"
+#include "support/pictured_game.h"
 
 namespace {
 
@@ -105,4 +106,83 @@ TEST(ParticleEffects, LookAsStored) {
     Particle_Shutdown();
     Room_SetCurrent(nullptr);
     Graphics_End();
+}
+
+namespace {
+
+constexpr uint32_t BLACK = 0, RED = 0x0000FF, GREEN = 0x00FF00, BLUE = 0xFF0000, YELLOW = 0x00FFFF;
+
+// With and without layers. A yellow wall of depth 0 covers the place (40, 40).
+class ParticlesInAGame : public testing::TestWithParam<bool> {
+  protected:
+    static packer::GameBuilder Describe() {
+        const auto block = [](int side, uint32_t colour) {
+            return packer::Picture(side, side, 0xFF000000 | colour);
+        };
+        packer::GameBuilder game;
+        game.layers = GetParam();
+        game.sprites = {{.name = "lights", .frames = {block(4, RED), block(4, GREEN), block(4, BLUE)}},
+                        {.name = "wall", .frames = {block(8, YELLOW)}}};
+        game.embeddedImages = {{"images/pt_shape_disk.png", block(64, GREEN)}};
+        game.objects = {{.name = "wall", .sprite = "wall"}};
+        game.rooms = {{.name = "room", .width = 64, .height = 64}};
+        if (game.layers)
+            game.rooms[0].layers = {{.name = "Back",
+                                     .depth = 1000,
+                                     .background = packer::BackgroundElement{.colour = 0xFF000000}},
+                                    {.name = "Walls", .depth = 0, .instances = {{"wall", 36, 36}}}};
+        else
+            game.rooms[0].instances = {{"wall", 36, 36}};
+        return game;
+    }
+    uint32_t NextColourAt(int x, int y) {
+        game.Frames(1);
+        return game.PictureOf(ApplicationSurface.surface).At(x, y) & 0xFFFFFF;
+    }
+
+    PicturedGame game{Describe()};
+    Value system = Call("part_system_create");
+    Value type = Call("part_type_create");
+};
+INSTANTIATE_TEST_SUITE_P(Layers, ParticlesInAGame, testing::Bool());
+
+} // namespace
+
+TEST_P(ParticlesInAGame, ShowTheFramesOfASpriteByTheirAge) {
+    const struct {
+        bool animate, stretch;
+        std::vector<uint32_t> colours;
+    } cases[] = {{false, false, {RED, RED, RED, RED, RED, BLACK}},
+                 {true, false, {GREEN, BLUE, RED, GREEN, BLUE, BLACK}},
+                 {true, true, {RED, GREEN, GREEN, BLUE, BLUE, BLACK}}};
+    Call("part_type_life", {type, 6, 6});
+    for (const auto& [animate, stretch, expected] : cases) {
+        Call("part_type_sprite", {type, 0, animate, stretch, false});
+        Call("part_particles_create", {system, 10, 10, type, 1});
+        std::vector<uint32_t> colours;
+        while (colours.size() < expected.size())
+            colours.push_back(NextColourAt(12, 12));
+        EXPECT_EQ(colours, expected) << animate << stretch;
+    }
+}
+
+TEST_P(ParticlesInAGame, TakeTheGamesOwnShapesAndKeepTheirDepthThroughALoad) {
+    Call("part_type_shape", {type, int(pt_shape_disk)});
+    Call("part_type_size", {type, 0.25, 0.25, 0, 0});
+    Call("part_particles_create", {system, 40, 40, type, 1});
+    Call("part_system_depth", {system, 10});
+    EXPECT_EQ(NextColourAt(40, 40), YELLOW);
+    EXPECT_EQ(NextColourAt(33, 33), GREEN) << "a corner, which the built-in disk does not have";
+    EXPECT_EQ(NextColourAt(30, 30), BLACK);
+    Call("part_system_depth", {system, -10});
+    EXPECT_EQ(NextColourAt(40, 40), GREEN);
+
+    const Value saved = Call("buffer_create", {1, 1, 1});
+    Check({{"game_save_buffer", {saved}, "true"},
+           {"instance_destroy", {0}, "undefined"},
+           {"game_load_buffer", {saved}, "true"}});
+    game.Frames(1);
+    EXPECT_EQ(NextColourAt(40, 40), GREEN);
+    Call("part_system_destroy", {system});
+    EXPECT_EQ(NextColourAt(40, 40), YELLOW);
 }

@@ -93,7 +93,7 @@ TEST_F(Particles, MoveAndChangeOverTheirLife) {
         EXPECT_NEAR(All()[0].alpha, step.alpha, 1e-5);
         EXPECT_EQ(All()[0].colour, step.colour);
     }
-    EXPECT_NEAR(All()[0].direction, 296.565, 1e-2);
+    EXPECT_NEAR(All()[0].heading.Degrees(), 296.565, 1e-2);
     Call("part_system_automatic_update", {system, false});
     game.Frames(1);
     EXPECT_EQ(All().size(), 1u);

@@ -176,6 +176,24 @@ TEST_F(Bodies, AChainIsOneFixtureAndSolidFromBothSides) {
     EXPECT_GT(first->y, 120);
 }
 
+TEST_F(Bodies, FollowPathsUnlessTheyAreDynamic) {
+    packer::GameBuilder description = Describe();
+    description.paths = {{.name = "rail", .points = {{0, 0}, {30, 0}}, .closed = false}};
+    description.objects[GROUND].events.push_back({"Other 8", Note("end")});
+    Start(description);
+    Call("physics_world_gravity", {0, 0});
+    CInstance *lift = Make(GROUND, 0, 400), *loose = Make(GHOST, 0, 0), *bare = Make(BARE, 0, 0);
+    for (CInstance* instance : {lift, loose, bare})
+        CallAs(instance, "path_start", {0, 10, 0, false});
+    Set(bare, "vspeed", 5);
+    EXPECT_EQ(game->FrameNotes(2), "");
+    EXPECT_THAT((std::array<double, 5>{lift->x, Get(lift, "phy_position_x"), loose->x, bare->x, bare->y}),
+                testing::Pointwise(DoubleNear(1e-3), {20, 20, 0, 20, 0}));
+    Call("physics_pause_enable", {true});
+    EXPECT_EQ(game->FrameNotes(3), "end") << "paths go on in a pause";
+    EXPECT_NEAR(Get(lift, "phy_position_x"), 30, 1e-3);
+}
+
 TEST_F(Bodies, ComeThroughRoomChangesWithoutTheirJoints) {
     packer::GameBuilder description = Describe();
     description.rooms[0].persistent = description.objects[GHOST].persistent = true;
@@ -267,6 +285,15 @@ TEST_F(Joints, AMotorTurnsAWheelAndAGearTheNextOne) {
     Call("instance_destroy", {frame->id});
     game->Frames(2);
     Check({{"physics_joint_enable_motor", {gear, true}, "error: A joint does not exist"}});
+}
+
+TEST_F(Joints, SettingTheSpeedOfAMotorWakesItsBodiesAlsoWhenItStaysTheSame) {
+    CInstance* wheel = Make(GHOST, 0, 0);
+    const Value hinge = Hinge(Make(GROUND, 0, 1000), wheel, 0, 0);
+    game->Frames(60);
+    ASSERT_EQ(Get(wheel, "phy_sleeping"), 1);
+    Call("physics_joint_set_value", {hinge, 7, 0});
+    EXPECT_EQ(Get(wheel, "phy_sleeping"), 0);
 }
 
 TEST_F(Joints, RopesHangLooseAndSpringsSwing) {

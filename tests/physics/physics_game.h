@@ -46,7 +46,9 @@ class PhysicsGame : public testing::Test {
                       {.name = "plain", .layers = {{.name = "Things"}}}};
         return game;
     }
-    void Start(packer::GameBuilder description = Describe()) { game.emplace(std::move(description)); }
+    void Start(packer::GameBuilder description = Describe(), std::unique_ptr<GpuDevice> device = nullptr) {
+        game.emplace(std::move(description), std::move(device));
+    }
 
     static CInstance* Make(Kind kind, float x, float y) { return Instance_CreateAtDepth(kind, x, y, 0); }
     static double Get(CInstance* instance, const char* variable) {

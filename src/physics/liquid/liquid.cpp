@@ -26,6 +26,7 @@ int32_t Liquid::CreateParticle(const LiquidParticle& particle) {
     const b2Vec2 position = particle.position, velocity = particle.velocity;
     if (IsFull() || !Physics_AcceptLengths({position.x, position.y, velocity.x, velocity.y})) return -1;
     particles.push_back(particle);
+    if (particle.group >= 0) knownMotions.clear();
     return int32_t(particles.size()) - 1;
 }
 
@@ -89,6 +90,7 @@ void Liquid::DeleteGroup(int32_t id) {
         particle.group = -1;
     }
     groups[id].reset();
+    knownMotions.clear();
 }
 
 void Liquid::JoinGroups(int32_t keeping, int32_t joining) {
@@ -100,6 +102,7 @@ void Liquid::JoinGroups(int32_t keeping, int32_t joining) {
     }
     groups[keeping]->flags |= groups[joining]->flags;
     groups[joining].reset();
+    knownMotions.clear();
 }
 
 void Liquid::GetAllMotions(std::vector<LiquidGroupMotion>& byGroup) const {
@@ -125,14 +128,17 @@ void Liquid::GetAllMotions(std::vector<LiquidGroupMotion>& byGroup) const {
     }
 }
 
-LiquidGroupMotion Liquid::GetMotion(int32_t group) const {
-    std::vector<LiquidGroupMotion> byGroup;
-    GetAllMotions(byGroup);
-    return group >= 0 && size_t(group) < byGroup.size() ? byGroup[group] : LiquidGroupMotion();
+LiquidGroupMotion Liquid::GetMotion(int32_t group) {
+    if (!FindGroup(group)) return {};
+    if (knownMotions.size() != groups.size() || knownParticleMass != ParticleMass())
+        GetAllMotions(knownMotions);
+    knownParticleMass = ParticleMass();
+    return knownMotions[group];
 }
 
 void Liquid::Step(b2World& world, float seconds) {
     if (particles.empty()) return;
     if (!solver) solver = std::make_unique<LiquidSolver>(*this);
     solver->Step(world, seconds);
+    knownMotions.clear();
 }

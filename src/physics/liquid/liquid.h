@@ -76,7 +76,7 @@ class Liquid {
     LiquidGroup* FindGroup(int32_t id);
     void DeleteGroup(int32_t id);
     void JoinGroups(int32_t keeping, int32_t joining);
-    LiquidGroupMotion GetMotion(int32_t group) const;
+    LiquidGroupMotion GetMotion(int32_t group);
     void GetAllMotions(std::vector<LiquidGroupMotion>& byGroup) const;
 
     float ParticleMass() const { return density * (2 * STRIDE * radius) * (2 * STRIDE * radius); }
@@ -94,4 +94,7 @@ class Liquid {
     bool IsFull() const;
 
     std::unique_ptr<LiquidSolver> solver;
+    // Every soft body asks for its own in every frame, and one walk over the particles answers them all.
+    std::vector<LiquidGroupMotion> knownMotions; // by group; emptied by whatever changes them
+    float knownParticleMass = 0;
 };

@@ -121,12 +121,15 @@ TEST_F(Liquids, FunctionsCountDeleteAndWriteParticles) {
     Check({
         {"physics_particle_count", {}, "13"},
         {"physics_particle_group_get_mass", {first}, "5.0625"},
+        {"physics_particle_set_density", {2}, "undefined"},
+        {"physics_particle_group_get_mass", {first}, "10.125"},
         {"physics_particle_group_join", {first, second}, "undefined"},
         {"physics_particle_group_count", {first}, "12"},
         {"physics_particle_group_count", {second}, "0"},
         {"physics_particle_set_max_count", {15}, "undefined"},
         {"physics_particle_group_end", {}, "1"},
         {"physics_particle_count", {}, "15"},
+        {"physics_particle_group_count", {1}, "2"},
         {"physics_particle_delete_region_circle", {100, 200, 20}, "undefined"},
         {"physics_particle_delete_region_box", {100, 20, 5, 5}, "undefined"},
         {"physics_particle_group_polygon", {}, "undefined"},
@@ -134,4 +137,5 @@ TEST_F(Liquids, FunctionsCountDeleteAndWriteParticles) {
     });
     game->Frames(1);
     EXPECT_EQ(All().size(), 9u);
+    Check({{"physics_particle_group_count", {first}, "9"}});
 }
