@@ -6,14 +6,15 @@ packages_to_play=(
   libfreetype-dev libpng-dev libjpeg62-turbo-dev libgif-dev
   zlib1g-dev libbz2-dev libjson-c-dev libzip-dev
   libvorbisidec-dev libbox2d-dev libcurl4-openssl-dev
-  fonts-dejavu-core
+  libavformat-dev libavcodec-dev libswscale-dev libswresample-dev
+  fonts-dejavu-core zenity xdg-utils
 )
 packages_to_test=(
   "${packages_to_play[@]}"
   ccache mold
   libgtest-dev libgmock-dev libssl-dev
   vkd3d-compiler spirv-cross
-  xvfb xdotool
+  xvfb xdotool ffmpeg
 )
 
 say() { printf '\n== %s\n' "$*"; }

@@ -11,6 +11,7 @@
 
 Mutex& HttpMutex = *new Mutex("HttpMutex");
 int32_t AsyncLoadMap = -1;
+std::atomic<int32_t> NextRequestId = 0;
 
 // --- the list ---
 
@@ -18,7 +19,6 @@ namespace {
 
 HTTP_REQ_CONTEXT* Head = nullptr;
 HTTP_REQ_CONTEXT* Tail = nullptr;
-std::atomic<int32_t> NextId = 0;
 
 // The links that lead to the entry's place, from before and from behind.
 HTTP_REQ_CONTEXT*& LinkFromBefore(HTTP_REQ_CONTEXT& entry) {
@@ -52,8 +52,8 @@ OwnedBlock<uint8_t[]> NewData(int size) {
 // Without a URL no headers will come, and thousands of such entries may wait: their map is the smallest.
 HTTP_REQ_CONTEXT::HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp,
                                    void* userData, bool atEnd)
-    : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData), id(NextId++),
-      headerMap(DsMap_Create(url ? CDS_Map::BUCKETS : 1)), data(NewData(dataSize)) {
+    : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData),
+      id(NextRequestId++), headerMap(DsMap_Create(url ? CDS_Map::BUCKETS : 1)), data(NewData(dataSize)) {
     capacity = data ? dataSize : 0;
     ScopedLock lock(HttpMutex);
     previous = atEnd ? Tail : nullptr;

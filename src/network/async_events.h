@@ -48,6 +48,8 @@ void AsyncEvent_FreeAll();
 
 // --- requests that take their time ---
 
+extern std::atomic<int32_t> NextRequestId;
+
 enum RequestStatus : int32_t {
     REQUEST_STARTED = 1,
     REQUEST_RECEIVING = 3, // tells game code of its progress in every frame

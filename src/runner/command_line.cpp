@@ -15,6 +15,7 @@
 #include "runner/loading/game_header.h"
 #include "script/code.h"
 #include "script/reports/error_report.h"
+#include "system/extensions/library_calls.h"
 #include "value/collector/collector.h"
 #include "vm/interpreter.h"
 
@@ -55,6 +56,7 @@ constexpr Option OPTIONS[] = {
     {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = RawGamepadsOff = true; }},
     {"-record", 1, [](auto&, auto& file) { InputFiles.record = file; }},
     {"-playback", 1, [](auto&, auto& file) { InputFiles.playback = file; }},
+    {"-ext", 0, [](auto&, auto&) { LibraryCallsSkipped = true; }},
     {"-noerrors", 0, [](auto&, auto&) { CommandLine.errorsHidden = true; }},
     {"-steam", 0, [](auto&, auto&) { CommandLine.store = true; }},
     {"-output", 1, [](auto&, auto& file) { Console_SetOutputFile(file); }},
@@ -79,7 +81,6 @@ constexpr Option OPTIONS[] = {
     {"-minidump", 0, NotYet},
     {"-fullminidump", 0, NotYet},
     {"-minidumpdir", 1, NotYet},
-    {"-ext", 0, NotYet},
 
     // Old tools give these; they mean nothing any more.
     {"-dir", 1, Nothing},

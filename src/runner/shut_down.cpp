@@ -60,6 +60,8 @@
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
 #include "sprite/vector/vector_sprites.h"
+#include "system/extensions/extension_packages.h"
+#include "system/video/video_player.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 #include "value/collector/collector.h"
@@ -104,6 +106,7 @@ constexpr void (*ENDS[])() = {
     TimeLine_FreeAll,
     Path_FreeAll,
     MPGrid_FreeAll,
+    Extension_FreeAll,
     Runner_FreeGameData,
     GR_Shutdown,
     Runner_DestroyWindow,
@@ -149,6 +152,7 @@ void Runner_Shutdown() {
         Gesture_Shutdown();
         Sequence_FreeAll(); // while their voices, sprites and rooms are still there
         Audio_Shutdown();   // its threads read the data file and the buffers
+        Video_Shutdown();
         Http_StopAll();
         FreeAllSockets();
         for (void (*end)() : ENDS)

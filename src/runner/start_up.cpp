@@ -32,6 +32,7 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "sequence/sequence_loading.h"
+#include "system/extensions/extension_packages.h"
 #include "value/collector/collector.h"
 
 // --- without a game ----------------------------------------------------------------------------------------
@@ -121,7 +122,7 @@ struct Preparation {
     const char* failure;
 };
 constexpr Preparation PREPARATIONS[] = {
-    {"Extension_Prepare() \n", nullptr, "Failed to prepare extension packages."},
+    {"Extension_Prepare() \n", Extension_Prepare, "Failed to prepare extension packages."},
     {"Script_Prepare() \n", Script_Prepare, "Failed to compile the scripts."},
     {"TimeLine_Prepare() \n", Nothing, ""},
     {"Object_Prepare() \n", Run<Object_Prepare>, ""},

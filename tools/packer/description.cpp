@@ -45,6 +45,7 @@ class DescriptionReader {
     void BeginFont(Font& font);
     void BeginSound(Sound& sound);
     void BeginShader(Shader& shader);
+    void BeginExtension(Extension& extension);
     void BeginPath(Path& path);
     void BeginTimeline(Timeline& timeline);
     void BeginObject(Object& object);
@@ -419,6 +420,28 @@ void DescriptionReader::BeginShader(Shader& shader) {
             {"column-major", Value(shader.columnMajor)}};
 }
 
+void DescriptionReader::BeginExtension(Extension& extension) {
+    const auto file = [&extension](Line& line) -> ExtensionFile& {
+        if (extension.files.empty()) line.Fail("'" + line.key + "' needs a 'file' above it");
+        return extension.files.back();
+    };
+    const auto type = [](Line& line) {
+        return line.OneOf<ExtensionType>({{"number", ExtensionType::number}, {"text", ExtensionType::text}});
+    };
+    keys = {
+        {"file", [&extension](Line& line) { extension.files.push_back({line.Rest()}); }},
+        {"at-start", [=](Line& line) { file(line).initialiser = line.Word(); }},
+        {"at-end", [=](Line& line) { file(line).finaliser = line.Word(); }},
+        {"function", // its name, its symbol, and the types of its result and its arguments
+         [=](Line& line) {
+             ExtensionFunction function = {line.Word(), line.Word(), type(line)};
+             while (!line.AtEnd())
+                 function.arguments.push_back(type(line));
+             file(line).functions.push_back(function);
+         }},
+    };
+}
+
 void DescriptionReader::BeginPath(Path& path) {
     keys = {
         {"smooth", Value(path.smooth)},
@@ -639,6 +662,7 @@ void DescriptionReader::BeginSection(const std::string& header, int number) {
         {"curve", [&] { keys = CurveKeys(Add(game.curves, name)); }},
         {"sequence", [&] { keys = SequenceKeys(Add(game.sequences, name)); }},
         {"track", [&] { keys = BeginTrack(game.sequences, name); }},
+        {"extension", [&] { BeginExtension(Add(game.extensions, name)); }},
         {"path", [&] { BeginPath(Add(game.paths, name)); }},
         {"timeline", [&] { BeginTimeline(Add(game.timelines, name)); }},
         {"object", [&] { BeginObject(Add(game.objects, name)); }},

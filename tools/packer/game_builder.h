@@ -176,6 +176,22 @@ struct Object {
     std::optional<ObjectPhysics> physics;
 };
 
+enum class ExtensionType { text = 1, number = 2 };
+struct ExtensionFunction {
+    std::string name, symbol; // for game code, and in the library
+    ExtensionType result = ExtensionType::number;
+    std::vector<ExtensionType> arguments;
+};
+struct ExtensionFile {
+    std::string name;
+    std::string initialiser, finaliser; // scripts, or functions of the package
+    std::vector<ExtensionFunction> functions;
+};
+struct Extension {
+    Name name;
+    std::vector<ExtensionFile> files;
+};
+
 struct PathPoint {
     float x = 0, y = 0, speed = 100;
 };
@@ -492,6 +508,7 @@ struct GameBuilder {
     std::vector<Object> objects;
     std::vector<Room> rooms; // played in this order
     std::vector<EmbeddedImage> embeddedImages;
+    std::vector<Extension> extensions;
     std::vector<Sound> sounds;
     std::vector<AudioGroup> audioGroups; // the first is always loaded
     std::vector<Tag> tags;

@@ -61,6 +61,9 @@ class GamePacker {
     // pack_sounds.cpp
     void WriteSounds();
 
+    // pack_extensions.cpp
+    void WriteExtensions();
+
     // pack_rooms.cpp
     void WriteRooms();
     void WriteRoom(const Room& room);

@@ -52,6 +52,7 @@ std::vector<uint8_t> GamePacker::Pack() {
     WriteHeader();
     WriteOptions();
     WriteLanguages();
+    WriteExtensions();
     WriteSounds();
     WriteCurves();
     WriteSprites();

@@ -9,6 +9,7 @@
 
 #include "core/consoles.h"
 #include "core/hashes.h"
+#include "core/text/hex_text.h"
 
 namespace {
 
@@ -158,14 +159,6 @@ template<class Feed> void Digest(const IBuffer& buffer, int offset, int count, F
             [&](int64_t at, int64_t length) { feed(buffer.data + at, static_cast<size_t>(length)); });
 }
 
-template<class Word, size_t Count> void SetHexText(RValue& result, const Word (&words)[Count]) {
-    constexpr int DIGITS = 2 * sizeof(Word);
-    char text[Count * DIGITS + 1];
-    for (size_t i = 0; i < Count; ++i)
-        std::snprintf(text + i * DIGITS, DIGITS + 1, "%0*x", DIGITS, unsigned{words[i]});
-    RValue_SetString(result, text);
-}
-
 } // namespace
 
 void IBuffer::MD5(RValue& result, int offset, int count) const {
@@ -175,7 +168,7 @@ void IBuffer::MD5(RValue& result, int offset, int count) const {
     Digest(*this, offset, count,
            [&](const uint8_t* bytes, size_t length) { MD5_Update(context, bytes, length); });
     MD5_Final(context);
-    SetHexText(result, context.digest);
+    RValue_SetString(result, HexText(context.digest).c_str());
 }
 
 void IBuffer::SHA1(RValue& result, int offset, int count) const {
@@ -184,7 +177,7 @@ void IBuffer::SHA1(RValue& result, int offset, int count) const {
     Digest(*this, offset, count,
            [&](const uint8_t* bytes, size_t length) { SHA1_Update(context, bytes, length); });
     SHA1_Final(context);
-    SetHexText(result, context.hash);
+    RValue_SetString(result, HexText(context.hash).c_str());
 }
 
 // Without the final inversion of the published CRC-32: games have stored these numbers.

@@ -4,7 +4,9 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
+#include <ifaddrs.h>
 #include <mutex>
+#include <net/if.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -187,4 +189,17 @@ HostResult HostSocket::FindReadable(std::span<Watch> watches, int waitMillisecon
 bool HostSocket::WaitReadable(int milliseconds) const {
     Watch watch{this};
     return FindReadable({&watch, 1}, milliseconds) && watch.ready;
+}
+
+bool Host_IsNetworkConnected() {
+    ifaddrs* all = nullptr;
+    if (getifaddrs(&all) != 0) return false;
+    bool connected = false;
+    for (const ifaddrs* one = all; one && !connected; one = one->ifa_next) {
+        const int family = one->ifa_addr ? one->ifa_addr->sa_family : AF_UNSPEC;
+        connected = (family == AF_INET || family == AF_INET6) &&
+                    (one->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) == IFF_RUNNING;
+    }
+    freeifaddrs(all);
+    return connected;
 }

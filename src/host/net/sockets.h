@@ -77,3 +77,5 @@ class HostSocket {
   private:
     int handle = -1;
 };
+
+bool Host_IsNetworkConnected(); // to anything but the machine itself

@@ -1,6 +1,7 @@
 #include "host/os/language.h"
 
 #include <clocale>
+#include <cstdlib>
 #include <cstring>
 #include <cwctype>
 #include <langinfo.h>
@@ -70,6 +71,17 @@ std::u32string Host_FoldCase(std::string_view text) {
     for (char32_t& character : folded)
         character = Host_LowerCase(character);
     return folded;
+}
+
+HostLocaleName Host_UserLocaleName() {
+    for (const char* variable : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const char* value = std::getenv(variable);
+        if (!value || !*value) continue;
+        const std::string name(value, std::strcspn(value, ".@"));
+        const size_t gap = name.find('_');
+        return {name.substr(0, gap), gap == name.npos ? "" : name.substr(gap + 1)};
+    }
+    return {};
 }
 
 bool Host_UserLocaleIsUtf8() { return UserLocale() != UnicodeLocale(); }

@@ -17,6 +17,13 @@ std::u32string Host_DecodeText(std::string_view text);
 // What two names have in common when only letter case tells them apart.
 std::u32string Host_FoldCase(std::string_view text);
 
+// "cs" and "CZ" for "cs_CZ.UTF-8", whether or not that locale is installed. Empty where the user has not
+// said.
+struct HostLocaleName {
+    std::string language, region;
+};
+HostLocaleName Host_UserLocaleName();
+
 // Whether other programs that we start take our texts as they are.
 bool Host_UserLocaleIsUtf8();
 

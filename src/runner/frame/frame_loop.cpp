@@ -29,6 +29,9 @@
 #include "runner/saves/game_saves.h"
 #include "runner/window/main_window.h"
 #include "script/errors.h"
+#include "system/dialogs/dialogs.h"
+#include "system/extensions/extension_packages.h"
+#include "system/video/video_player.h"
 #include "text/text_drawing.h"
 #include "value/arguments.h"
 #include "value/collector/collector.h"
@@ -109,6 +112,7 @@ void Run_Draw() {
         UpdateActiveLists();
     }
     if (room) room->ScrollBackgrounds();
+    Video_Update();
     UpdateActiveLists();
     ++Game.drawCount;
 }
@@ -130,6 +134,7 @@ void ApplyWindowSize() {
 
 void PlayFrame() {
     ApplyWindowSize();
+    DialogAsync_Update();
     Start_Frame();
     DoAStep();
     VirtualKeys_Draw();
@@ -204,6 +209,8 @@ void Run_EndGame() {
         LiveRoomSlots.clear();
         FreeCarriedInstances();
         VirtualKeys_FreeAll();
+        Video_Shutdown();
+        if (!Extension_RunFinalisers()) return;
         FX_FreeAll();
         Window_SetCursor(0);
         Audio_StopAll(true);

@@ -30,6 +30,7 @@
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
 #include "script/code.h"
+#include "system/extensions/extension_packages.h"
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"
@@ -298,6 +299,7 @@ void StartGame() {
     RenderStates.PopState();
     RenderStates.PushState();
     ObjectEventLists_Build();
+    if (!Extension_RunInitialisers()) return;
     FreeCarriedInstances();
     if (Run_IsEnding()) return; // the game's own start has seen enough
     const bool anyRoom = RoomChangeRequest == ROOM_CHANGE_NONE || RoomChangeRequest == ROOM_CHANGE_RESTART;

@@ -35,6 +35,7 @@
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
 #include "sprite/tags/asset_tags.h"
+#include "system/extensions/extension_packages.h"
 #include "text/fonts.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
@@ -106,7 +107,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"ZVEN", nullptr, GameEndScripts_Load, ""},
     {"OPTN", nullptr, Option_Load, ""},
     {"LANG", nullptr, Language_Load, ""},
-    {"EXTN", nullptr, nullptr, "extensions"},
+    {"EXTN", nullptr, Extension_Load, ""},
     {"SOND", nullptr, Audio_Load, ""},
     {"AGRP", nullptr, AudioGroups_LoadIfWanted, ""},
     {"AUDO", nullptr, SoundData_Load, ""},
@@ -202,9 +203,9 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset,    Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
-    Font_Init,        Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
-    Audio_FreeSounds, Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
+    Options_Reset,   Extension_FreeAll, Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init,
+    Background_Init, Font_Init,         Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,
+    Cameras_Init,    Audio_FreeSounds,  Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
 };
 
 void CreateGlobalObject() {

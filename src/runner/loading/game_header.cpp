@@ -6,6 +6,7 @@
 #include "graphics/upcalls.h"
 #include "room/upcalls.h"
 #include "runner/command_line.h"
+#include "system/upcalls.h"
 
 GameHeader Header;
 bool GameHeader_DebuggerDisabled = false;
@@ -110,3 +111,5 @@ GameWindowHeader Runner_GetWindowHeader() {
 }
 
 float Header_GetFrameRate() { return Header.frameRate; }
+
+const std::string& Header_GetConfiguration() { return Header.configuration; }

@@ -17,6 +17,8 @@
 #include "runner/loading/game_files.h"
 #include "script/reports/error_report.h"
 #include "sprite/sprite_masks.h"
+#include "system/extensions/extension_packages.h"
+#include "system/extensions/library_calls.h"
 #include "value/ref_array.h"
 #include "vm/interpreter.h"
 
@@ -44,6 +46,7 @@ void Options_ForgetAll() {
     InclusiveBBoxCollision = false;
     SandboxSwitchedOff = false;
     ArrayCopyOnWrite = true;
+    ExtensionOptions = {};
 }
 
 namespace {
@@ -133,7 +136,9 @@ void Options_ReadIni(const std::string& path) {
         PhysicsAssert_Install();
         DebugConsole.Output("The debug overlay is not available yet\n");
     }
+    ExtensionOptions = ini;
     for (const IniSection& section : ini.Sections())
-        if (IniFile::FindKey(section, "PreGraphicsInitFile"))
-            DebugConsole.Output("Libraries that start before the graphics are not available yet\n");
+        if (const IniKey* libraries = IniFile::FindKey(section, "PreGraphicsInitFile"))
+            Extension_PreGraphicsInit(libraries->value, "PreGraphicsInitialisation",
+                                      ini.ReadString(section.name, "PreGraphicsInitArg", ""));
 }

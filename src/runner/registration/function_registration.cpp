@@ -11,6 +11,7 @@
 #include "runner/registration/function_tables.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
+#include "system/builtin_tables.h"
 
 namespace {
 
@@ -44,8 +45,9 @@ void RegisterFamily(const FunctionFamily& family, const RoutinesByName& routines
     for (const FunctionName& function : family.names) {
         if (!Exists(function.condition, game)) continue;
         auto found = routines.find(function.name);
-        BuiltinRoutine routine = found != routines.end() ? found->second : NotAvailableYet;
-        Function_Add(function.name.c_str(), routine, function.argumentCount);
+        BuiltinRoutine routine =
+            found != routines.end() ? found->second : OtherPlatform_FindRoutine(function.name);
+        Function_Add(function.name.c_str(), routine ? routine : NotAvailableYet, function.argumentCount);
     }
 }
 

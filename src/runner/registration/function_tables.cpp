@@ -21,6 +21,7 @@
 #include "sequence/builtin_tables.h"
 #include "skeleton/builtin_tables.h"
 #include "sprite/builtin_tables.h"
+#include "system/builtin_tables.h"
 #include "text/builtin_tables.h"
 
 std::vector<BuiltinTable> Function_Tables() {
@@ -128,6 +129,16 @@ std::vector<BuiltinTable> Function_Tables() {
         Liquid_Builtins(),
         // particle
         Particle_Builtins(),
+        // system
+        Dialog_Builtins(),
+        Extension_Builtins(),
+        Window_Builtins(),
+        Display_Builtins(),
+        Machine_Builtins(),
+        Url_Builtins(),
+        Digest_Builtins(),
+        Service_Builtins(),
+        Video_Builtins(),
         // runner
         CommandLine_Builtins(),
         Asset_Builtins(),

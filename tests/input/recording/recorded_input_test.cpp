@@ -3,6 +3,7 @@
 #include "input/recording/input_file.h"
 #include "input/virtual_keys/virtual_keys.h"
 #include "support/function_cases.h"
+#include "support/own_folder.h"
 #include "support/played_game.h"
 
 namespace {
@@ -23,14 +24,7 @@ packer::GameBuilder KeyGame() {
 
 class OtherInput : public testing::Test {
   protected:
-    struct Home {
-        Home() { setenv("XDG_DATA_HOME", mkdtemp(path.data()), 1); }
-        ~Home() {
-            unsetenv("XDG_DATA_HOME");
-            fs::remove_all(path);
-        }
-        std::string path = fs::temp_directory_path() / "input-XXXXXX";
-    } home;
+    OwnFolder folder;
     PlayedGame game{KeyGame()};
 
     OtherInput() { game.FrameNotes(); } // of the sound system
@@ -47,7 +41,7 @@ class OtherInput : public testing::Test {
 };
 
 TEST_F(OtherInput, AFilePlaysBackWhatWasRecordedUpToItsLastWholeFrame) {
-    const std::string file = home.path + "/input";
+    const std::string file = folder.path / "input";
     InputFiles = {.record = file};
     IO_Init();
     game.Frames(1);
