@@ -18,6 +18,8 @@ struct CDS_Map::Node : EngineObject {
 
 namespace {
 
+constexpr int MOST_WITHOUT_BUCKETS = 12;
+
 uint32_t HashReal(double number) { return CRC32_Buffer(&number, sizeof(number)); }
 
 // Numbers of every kind hash as reals, so that 3 is one key however it is stored.
@@ -62,38 +64,58 @@ bool IsLegalKey(const RValue& key) {
 
 } // namespace
 
-CDS_Map::CDS_Map(int bucketCount) {
-    if (bucketCount < 1) bucketCount = BUCKETS;
-    buckets.reset(static_cast<Bucket*>(MemoryManager_Alloc(bucketCount * sizeof(Bucket))));
-    if (!buckets) throw std::bad_alloc();
-    mask = static_cast<uint32_t>(bucketCount) - 1;
-}
+CDS_Map::CDS_Map(int bucketCount)
+    : mask(static_cast<uint32_t>(bucketCount < 1 ? BUCKETS : bucketCount) - 1) {}
 
 CDS_Map::~CDS_Map() { Clear(); }
 
 // --- nodes ---
 
+void CDS_Map::Bucket::Insert(Node* node, Node* before) {
+    node->previous = before;
+    node->next = std::exchange(before ? before->next : first, node);
+    (node->next ? node->next->previous : last) = node;
+}
+
+void CDS_Map::Bucket::Remove(const Node* node) {
+    (node->previous ? node->previous->next : first) = node->next;
+    (node->next ? node->next->previous : last) = node->previous;
+}
+
+// Without the memory for them the one list goes on serving.
+void CDS_Map::SpreadOverBuckets() {
+    buckets.reset(static_cast<Bucket*>(MemoryManager_Alloc((size_t(mask) + 1) * sizeof(Bucket))));
+    while (Node* node = buckets ? few.first : nullptr) {
+        few.Remove(node);
+        Bucket& bucket = buckets[node->hash & mask];
+        bucket.Insert(node, bucket.last);
+    }
+}
+
 CDS_Map::Node* CDS_Map::FindNode(uint32_t hash, const RValue& key) const {
-    Node* node = buckets[hash & mask].first;
+    Node* node = (buckets ? buckets[hash & mask] : few).first;
     while (node && !(node->hash == hash && DS_AreEqual(node->entry.key, key)))
         node = node->next;
     return node;
 }
 
 void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
-    Bucket& bucket = buckets[hash & mask];
-    Node* node = new Node{{}, nullptr, bucket.last, hash, {}};
+    if (!buckets && size == MOST_WITHOUT_BUCKETS) SpreadOverBuckets();
+    Node* node = new Node{{}, nullptr, nullptr, hash, {}};
     Store(node->entry.key, key);
     Store(node->entry.value, value);
-    (bucket.last ? bucket.last->next : bucket.first) = node;
-    bucket.last = node;
+    Bucket& bucket = buckets ? buckets[hash & mask] : few;
+    Node* before = bucket.last;
+    while (before && (before->hash & mask) > (hash & mask))
+        before = before->previous;
+    bucket.Insert(node, before);
     ++size;
 }
 
 void CDS_Map::DeleteAll() {
-    for (Node* node = FirstNode(0); node;) {
+    for (Node* node = FirstNode(); node;) {
         Node* next = NodeAfter(node);
-        buckets[node->hash & mask] = {};
+        (buckets ? buckets[node->hash & mask] : few) = {};
         RValue_Free(node->entry.key);
         RValue_Free(node->entry.value);
         delete node;
@@ -102,24 +124,24 @@ void CDS_Map::DeleteAll() {
     size = 0;
 }
 
-CDS_Map::Node* CDS_Map::FirstNode(int64_t bucket) const {
+CDS_Map::Node* CDS_Map::FirstNodeFrom(int64_t bucket) const {
     for (; bucket <= mask; ++bucket)
         if (buckets[bucket].first) return buckets[bucket].first;
     return nullptr;
 }
 
-CDS_Map::Node* CDS_Map::LastNode(int64_t bucket) const {
+CDS_Map::Node* CDS_Map::LastNodeUpTo(int64_t bucket) const {
     for (; bucket >= 0; --bucket)
         if (buckets[bucket].last) return buckets[bucket].last;
     return nullptr;
 }
 
 CDS_Map::Node* CDS_Map::NodeAfter(const Node* node) const {
-    return node->next ? node->next : FirstNode(int64_t(node->hash & mask) + 1);
+    return node->next || !buckets ? node->next : FirstNodeFrom(int64_t(node->hash & mask) + 1);
 }
 
 CDS_Map::Node* CDS_Map::NodeBefore(const Node* node) const {
-    return node->previous ? node->previous : LastNode(int64_t(node->hash & mask) - 1);
+    return node->previous || !buckets ? node->previous : LastNodeUpTo(int64_t(node->hash & mask) - 1);
 }
 
 // --- entries ---
@@ -167,9 +189,7 @@ void CDS_Map::Delete(const RValue& key) {
     uint32_t hash = HashKey(key);
     Node* node = FindNode(hash, key);
     if (!node) return;
-    Bucket& bucket = buckets[hash & mask];
-    (node->previous ? node->previous->next : bucket.first) = node->next;
-    (node->next ? node->next->previous : bucket.last) = node->previous;
+    (buckets ? buckets[hash & mask] : few).Remove(node);
     --size;
     RValue_Free(node->entry.key);
     RValue_Free(node->entry.value);
@@ -184,7 +204,7 @@ CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
 void CDS_Map::Copy(const CDS_Map& source) {
     if (&source == this) return;
     DeleteAll();
-    for (Node* node = source.FirstNode(0); node; node = source.NodeAfter(node))
+    for (Node* node = source.FirstNode(); node; node = source.NodeAfter(node))
         Append(node->hash, node->entry.key, node->entry.value);
 }
 
@@ -217,14 +237,14 @@ const RValue* CDS_Map::KeyOf(const Node* node) { return node ? &node->entry.key 
 // always been given the first key that is equal.
 CDS_Map::Node* CDS_Map::FindForWalk(const RValue& key) const {
     if (Node* node = FindNode(HashKey(key), key)) return node;
-    Node* node = FirstNode(0);
+    Node* node = FirstNode();
     while (node && !DS_AreEqual(node->entry.key, key))
         node = NodeAfter(node);
     return node;
 }
 
-const RValue* CDS_Map::FirstKey() const { return KeyOf(FirstNode(0)); }
-const RValue* CDS_Map::LastKey() const { return KeyOf(LastNode(mask)); }
+const RValue* CDS_Map::FirstKey() const { return KeyOf(FirstNode()); }
+const RValue* CDS_Map::LastKey() const { return KeyOf(buckets ? LastNodeUpTo(mask) : few.last); }
 
 const RValue* CDS_Map::NextKey(const RValue& key) const {
     Node* node = FindForWalk(key);

@@ -66,7 +66,7 @@ class CDS_Map final : public DsStructure {
         const CDS_Map* map;
         Node* node;
     };
-    Iterator begin() const { return {this, FirstNode(0)}; }
+    Iterator begin() const { return {this, FirstNode()}; }
     Iterator end() const { return {this, nullptr}; }
 
     // An event brings the map and destroys it afterwards. Game code may have destroyed it by then, and have
@@ -77,6 +77,9 @@ class CDS_Map final : public DsStructure {
     struct Bucket {
         Node* first;
         Node* last;
+
+        void Insert(Node* node, Node* before); // behind `before`; null: in front
+        void Remove(const Node* node);
     };
 
     void Empty(Owned& owned) override;
@@ -84,15 +87,20 @@ class CDS_Map final : public DsStructure {
     Node* FindForWalk(const RValue& key) const;
     void Append(uint32_t hash, const RValue& key, const RValue& value);
     void DeleteAll();
-    Node* FirstNode(int64_t bucket) const; // of this bucket or a later one
-    Node* LastNode(int64_t bucket) const;  // of this bucket or an earlier one
+    void SpreadOverBuckets();
+    Node* FirstNode() const { return buckets ? FirstNodeFrom(0) : few.first; }
+    Node* FirstNodeFrom(int64_t bucket) const; // of this bucket or a later one
+    Node* LastNodeUpTo(int64_t bucket) const;  // of this bucket or an earlier one
     Node* NodeAfter(const Node* node) const;
     Node* NodeBefore(const Node* node) const;
     static const RValue* KeyOf(const Node* node);
 
     uint32_t mask = 0;
     int size = 0;
-    OwnedBlock<Bucket[]> buckets;
+    // Most maps are records of a few entries, for which the buckets would take ten times the memory. Until
+    // there are more, all stand in one list, in the order that the buckets would give them.
+    Bucket few{};
+    OwnedBlock<Bucket[]> buckets; // null so long
 };
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.

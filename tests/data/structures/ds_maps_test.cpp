@@ -36,6 +36,7 @@ TEST_F(Maps, KeepTheirOrderWhateverCameFirst) {
 
     Call("ds_map_delete", map, 2);
     Call("ds_map_delete", map, "missing");
+    EXPECT_EQ(Keys(map), R"("b" "score" "a")");
     Call("ds_map_add", map, 2, 0);
     EXPECT_EQ(Keys(map), R"("b" 2 "score" "a")");
     EXPECT_EQ(Number("ds_map_size", map), 4);
@@ -54,6 +55,23 @@ TEST_F(Maps, KeepTheirOrderWhateverCameFirst) {
     int standard = int(Number("ds_map_create", -4));
     Call("ds_map_copy", standard, small);
     EXPECT_EQ(Keys(standard), R"("b" "score" "a")");
+}
+
+TEST_F(Maps, KeepTheirOrderWhenTheyHaveGrownAndShrunk) {
+    for (int buckets : {256, 6, 1}) {
+        const int small = int(Number("ds_map_create", buckets)),
+                  grown = int(Number("ds_map_create", buckets));
+        for (int key = 0; key < 100; ++key) {
+            Call("ds_map_add", grown, key, key);
+            if (key < 9) Call("ds_map_add", small, key, key);
+        }
+        for (int key = 9; key < 100; ++key)
+            Call("ds_map_delete", grown, key);
+        EXPECT_EQ(Keys(grown), Keys(small));
+        EXPECT_EQ(Keys(grown, "ds_map_find_last", "ds_map_find_previous"),
+                  Keys(small, "ds_map_find_last", "ds_map_find_previous"));
+        EXPECT_EQ(Number("ds_map_find_value", grown, 3), 3);
+    }
 }
 
 TEST_F(Maps, NumbersOfAllKindsAreOneKeyAndTextsAreOthers) {
