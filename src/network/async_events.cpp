@@ -49,11 +49,10 @@ OwnedBlock<uint8_t[]> NewData(int size) {
 
 } // namespace
 
-// Without a URL no headers will come, and thousands of such entries may wait: their map is the smallest.
 HTTP_REQ_CONTEXT::HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp,
                                    void* userData, bool atEnd)
     : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData),
-      id(NextRequestId++), headerMap(DsMap_Create(url ? CDS_Map::BUCKETS : 1)), data(NewData(dataSize)) {
+      id(NextRequestId++), headerMap(DsMap_Create()), data(NewData(dataSize)) {
     capacity = data ? dataSize : 0;
     ScopedLock lock(HttpMutex);
     previous = atEnd ? Tail : nullptr;
@@ -151,15 +150,27 @@ void Finish(HTTP_REQ_CONTEXT* request) {
     RunEvent(kind, map);
 }
 
+// What an event asks for is served in the same frame, but only so often: a game that answers every failed
+// save with another try must still come to its next frame.
+constexpr int MOST_FOLLOW_UPS = 100;
+
 } // namespace
 
 void AsyncEvent_Process() {
     Http_ReapThreads();
     ScopedLock requests(HttpMutex);
     ScopedLock maps(DsMutex);
+    const int32_t firstFollowUp = NextRequestId;
+    int followUps = 0;
     for (HTTP_REQ_CONTEXT* request = Head; request;) {
+        const bool isFollowUp = request->id >= firstFollowUp;
+        if (isFollowUp && followUps == MOST_FOLLOW_UPS) {
+            request = request->next;
+            continue;
+        }
         if (request->eachFrame) request->eachFrame(request);
         if (request->status == REQUEST_FINISHED) {
+            followUps += isFollowUp;
             Finish(request);
             request = Head; // whatever the event has done to the list
             continue;

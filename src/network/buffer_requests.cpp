@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstring>
 #include <list>
 #include <optional>
 #include <utility>
@@ -93,11 +94,13 @@ class ASYNC_SAVE_LOAD_REQ_CONTEXT final : public HTTP_REQ_CONTEXT {
     }
 
   private:
-    // The newest comes first, and must not be overwritten by what the game saved before it.
+    // The newest comes first, and must not be overwritten by what the game saved before it. Files are
+    // found whatever the case of their letters.
     void DropOlderSaves(const std::string& path) {
         for (auto older = std::ranges::find(WaitingSaves, this); older != WaitingSaves.end(); ++older)
-            (*older)->files.remove_if(
-                [&](const BufferAsyncFile& file) { return PathInGroup((*older)->group, file.name) == path; });
+            (*older)->files.remove_if([&](const BufferAsyncFile& file) {
+                return strcasecmp(PathInGroup((*older)->group, file.name).c_str(), path.c_str()) == 0;
+            });
     }
 
     void ReadFiles() {

@@ -4,20 +4,20 @@
 #include "data/buffers/buffer_table.h"
 #include "files/game_places.h"
 #include "support/function_cases.h"
-#include "support/played_game.h"
+#include "support/shown_game.h"
 
 namespace {
 
 class QueuedSaves : public GamePlaces {
   protected:
     // Notes the status of each event.
-    static packer::GameBuilder Listener() {
+    static packer::GameBuilder Listener(const std::string& afterwards = "") {
         packer::GameBuilder game{.name = "Saga"};
         const std::string status =
             "push.s \"status\"\nconv.s.v\npush.v self.async_load\ncall.i ds_map_find_value 2\n"
             "pop.v.v global.status\n";
-        game.objects = {
-            {.name = "obj_listener", .events = {{"Other 72", status + NoteValue("global.status")}}}};
+        game.objects = {{.name = "obj_listener",
+                         .events = {{"Other 72", status + NoteValue("global.status") + afterwards}}}};
         game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj_listener"}}}}}};
         return game;
     }
@@ -72,7 +72,7 @@ TEST_F(QueuedSaves, AFailureHasStatusZeroAndKeepsTheOldFile) {
 TEST_F(QueuedSaves, TheLastSaveCountsEvenWhenTheGameEndsFirst) {
     {
         PlayedGame game(Listener());
-        Call("buffer_save_async", {NewBuffer("1"), "early", 0, 1});
+        Call("buffer_save_async", {NewBuffer("1"), "EARLY", 0, 1});
         Call("buffer_save_async", {NewBuffer("2"), "early", 0, 1});
         EXPECT_EQ(game.FrameNotes(), "1 1");
         Call("buffer_save_async", {0, "late", 0, 1});
@@ -86,6 +86,13 @@ TEST_F(QueuedSaves, TheLastSaveCountsEvenWhenTheGameEndsFirst) {
     Check({{"buffer_async_group_end", {}, "error: no matching buffer_group_begin"}});
     EXPECT_EQ(game.FrameNotes(), "");
     EXPECT_EQ(Get("home/Saga/unfinished/file"), "(none)");
+}
+
+TEST_F(QueuedSaves, AGameThatTriesAgainForeverStillHasFrames) {
+    PlayedGame game(Listener(CallCode("buffer_load_async", {"0", "\"missing\"", "0", "1"})));
+    Call("buffer_load_async", {NewBuffer("."), "missing", 0, 1});
+    for (int frame = 0; frame < 2; ++frame)
+        EXPECT_THAT(game.FrameNotes(), testing::StartsWith("0 0 0")) << "several tries fit into one frame";
 }
 
 TEST_F(QueuedSaves, MisuseIsRefused) {
