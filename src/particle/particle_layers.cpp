@@ -72,11 +72,17 @@ void ParticleSystem_ApplyDepthChanges() {
     PendingDepthChanges.clear();
 }
 
-void ParticleSystem_DetachFromRoom() {
-    ParticleSystem_ForEach([](int32_t id, CParticleSystem& system) {
+void ParticleSystem_LeaveLayers() {
+    ParticleSystem_ForEach([](int32_t, CParticleSystem& system) {
         const RoomLayer* layer = ParticleSystem_FindLayer(system);
         system.carriedLayer = layer && !layer->managed ? layer->name : "";
         ParticleSystem_LeaveLayer(system);
+    });
+}
+
+void ParticleSystem_DetachFromRoom() {
+    ParticleSystem_LeaveLayers();
+    ParticleSystem_ForEach([](int32_t id, const CParticleSystem& system) {
         if (system.roomBound) ParticleSystem_Destroy(id);
     });
 }

@@ -18,5 +18,6 @@ void ParticleSystem_SetDepth(int32_t id, float depth);
 void ParticleSystem_ApplyDepth(int32_t id); // at once
 void ParticleSystem_ApplyDepthChanges();
 
-void ParticleSystem_DetachFromRoom(); // at its end; those that are bound to it end too
+void ParticleSystem_LeaveLayers();    // all systems, which remember the names of their layers
+void ParticleSystem_DetachFromRoom(); // at its end: they leave, and those that are bound to it end too
 void ParticleSystem_AttachToRoom();   // when its layers are there, also those of a saved game

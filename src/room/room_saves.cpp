@@ -129,7 +129,8 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
         for (const CInstance* instance : *list) {
             const auto turn = turns.find(instance);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   turn != turns.end() ? turn->second : INT32_MAX, DepthChangeList.Contains(instance));
+                   turn != turns.end() ? turn->second : INT32_MAX, DepthChangeList.Contains(instance),
+                   instance->sequencePosition, instance->sequenceDirection);
         }
     }
 }
@@ -141,7 +142,8 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
         Layer_ReadArrangement(*saved.room, layer, reader);
     saved.standings.resize(saved.instances.size());
     for (SavedStanding& standing : saved.standings)
-        reader(standing.sortedDepth, standing.turn, standing.depthChanged);
+        reader(standing.sortedDepth, standing.turn, standing.depthChanged, standing.sequencePosition,
+               standing.sequenceDirection);
 }
 
 // --- into the running game ---------------------------------------------------------------------------------
@@ -153,14 +155,16 @@ struct RestoredInstance {
     SavedStanding standing;
 };
 
-void Enter(CRoom& room, CInstance* instance, float sortedDepth) {
+void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
+    instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
+    instance->sequenceDirection = standing.sequenceDirection;
     if (instance->Has(INSTANCE_DEACTIVATED)) {
         room.deactivated.AddLast(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST);
         return;
     }
-    const float depth = std::exchange(instance->depth, sortedDepth);
+    const float depth = std::exchange(instance->depth, standing.sortedDepth);
     room.InsertByDepth(instance);
     instance->depth = depth;
 }
@@ -171,7 +175,7 @@ std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& sav
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
             restored.push_back({CInstance_Deserialise(instance), saved.standings[index]});
-            Enter(room, restored.back().instance, restored.back().standing.sortedDepth);
+            Enter(room, restored.back().instance, restored.back().standing);
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
         }

@@ -11,11 +11,12 @@
 #include "object/instances/instance_saves.h"
 #include "room/layers/layer_saves.h"
 
-// Where an instance stands in the lists.
+// Where an instance stands in the lists, and in the sequence that times its sprite.
 struct SavedStanding {
     float sortedDepth = 0;
     int32_t turn = 0;          // among the instances of its family of objects
     bool depthChanged = false; // in the stage in which it was saved
+    float sequencePosition = 0, sequenceDirection = 1;
 };
 // Whether the camera of a view ends with the room.
 struct SavedCameraLife {

@@ -22,13 +22,12 @@ void TellDebugger(const char* event) {
 // --- saving ------------------------------------------------------------------------------------------------
 
 void GameSave_SaveFile(const char* name) {
-    const std::string file = name; // a skeleton that takes its pose runs game code
     SaveWriter writer;
     GameSave_Write(writer);
     TellDebugger("Save game");
     const std::span<const uint8_t> bytes = writer.Bytes();
-    if (!writer.IsComplete() || !LoadSave_WriteFile(file.c_str(), bytes.data(), bytes.size()))
-        DebugConsole.Output("WARNING: Game save failed, %s could not be written\n", file.c_str());
+    if (!writer.IsComplete() || !LoadSave_WriteFile(name, bytes.data(), bytes.size()))
+        DebugConsole.Output("WARNING: Game save failed, %s could not be written\n", name);
 }
 
 // The bytes are those of a file, whatever the buffer's alignment: game code may write it to one.

@@ -148,6 +148,7 @@ bool Read(SaveReader reader, SavedGame& saved) {
 }
 
 void Restore(SavedGame& saved) {
+    ParticleSystem_LeaveLayers();
     Room_DiscardLive();
     RestoreHeader(saved.header);
     GameSave_RestoreGlobals(saved.variables);

@@ -13,8 +13,9 @@
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/game_saves.h"
 #include "runner/saves/saved_game.h"
+#include "skeleton/walker.h"
 #include "support/function_cases.h"
-#include "support/played_game.h"
+#include "support/shown_game.h"
 #include "value/collector/collector.h"
 
 using namespace eventful;
@@ -23,12 +24,6 @@ using testing::HasSubstr;
 namespace {
 
 std::string Global(const char* name) { return Show(Call("variable_global_get", {name})); }
-
-template<class Function> std::string LogOf(Function function) {
-    testing::internal::CaptureStdout();
-    function();
-    return testing::internal::GetCapturedStdout();
-}
 
 void Describe(std::ostream& text, CInstance& instance) {
     const RValue* age = instance.FindVarByName("age");
@@ -290,6 +285,38 @@ TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
     ASSERT_TRUE(GameSave_Load(bytes));
     EXPECT_EQ(Call("layer_get_id", {"Late"}).real, later);
     EXPECT_GT(Call("layer_create", {1}).real, later);
+}
+
+TEST(SavedGame, LeavesParticleSystemsOnTheirLayers) {
+    PlayedGame played(EventfulGame(true));
+    Call("layer_create", {40, "Smoke"});
+    const Value sparks = Call("layer_create", {40, "Sparks"});
+    const Value system = Call("part_system_create_layer", {sparks, false});
+    Call("layer_depth", {sparks, 45});
+    ASSERT_TRUE(GameSave_Load(Save()));
+    EXPECT_EQ(Call("part_system_get_layer", {system}).real, sparks.real);
+}
+
+TEST(SavedGame, KeepsAnimationsThatRunBackwardsAndGivesEachSpriteItsSkeleton) {
+    packer::GameBuilder game = EventfulGame(true);
+    game.sprites.push_back(WalkerSprite());
+    game.objects[WALKER].sprite = "spr_walker";
+    PlayedGame played(game);
+    const auto first = [](int object) {
+        return CInstance_FindById(int32_t(Call("instance_find", {object, 0}).real));
+    };
+    first(MOVER)->SetSpriteIndex(1);
+    first(WALKER)->SetSpriteIndex(0);
+    first(WALKER)->sequencePosition = 2.5;
+    first(WALKER)->sequenceDirection = -1;
+    played.Frames(7);
+    ASSERT_TRUE(GameSave_Load(Save()));
+    EXPECT_EQ(first(MOVER)->GetImageIndex(), 7);
+    EXPECT_TRUE(first(MOVER)->GetSkeletonInstance());
+    EXPECT_FALSE(first(WALKER)->GetSkeletonInstance());
+    EXPECT_EQ(first(WALKER)->sequencePosition, 2.5);
+    EXPECT_EQ(first(WALKER)->sequenceDirection, -1);
+    played.Frames(2);
 }
 
 } // namespace
