@@ -21,8 +21,6 @@ class ByteWriter {
     void WriteText(const char* text) {
         WriteBytes({reinterpret_cast<const uint8_t*>(text), std::strlen(text) + 1});
     }
-    // For a number that was not known yet when its place was written.
-    void Patch(size_t position, int32_t number) { std::memcpy(&room[position], &number, sizeof number); }
 
     size_t Size() const { return size; }
     std::span<const uint8_t> Bytes() const { return {room.data(), size}; }

@@ -22,3 +22,8 @@ const FrameFunctions& Run_SetStepHook(StepHook hook); // is called in place of t
 
 void Run_SetCurrentFrame(int64_t frame);
 void Run_SetRollbackManaged(bool managed);
+
+// --- runner: the command line
+
+int Parameter_Count();
+const char* Parameter_String(int index);

@@ -7,6 +7,7 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
+#include "rollback/upcalls.h"
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/recording/input_file.h"

@@ -33,6 +33,7 @@
 #include "object/variables/game_state.h"
 #include "particle/particle_systems.h"
 #include "physics/physics.h"
+#include "rollback/rollback.h"
 #include "room/cameras/cameras.h"
 #include "room/effects/effect_infos.h"
 #include "room/effects/layer_effects.h"
@@ -85,6 +86,7 @@ constexpr void (*ENDS[])() = {
     FX_FreeAll,
     FX_ForgetInfos,
     Gif_FreeAll,
+    Rollback_Reset,
     TimeSources_Free,
     Function_FreeAll,
     Room_Free,

@@ -17,6 +17,7 @@
 #include "input/input_state.h"
 #include "input/virtual_keys/virtual_keys.h"
 #include "object/variables/game_state.h"
+#include "rollback/rollback.h"
 #include "rollback/upcalls.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/effects/layer_effects.h"
@@ -208,6 +209,7 @@ void Run_EndGame() {
             Room_DeleteLive(static_cast<int32_t>(index));
         LiveRoomSlots.clear();
         FreeCarriedInstances();
+        Rollback_Reset();
         VirtualKeys_FreeAll();
         Video_Shutdown();
         if (!Extension_RunFinalisers()) return;

@@ -15,6 +15,7 @@
 #include "object/builtin_tables.h"
 #include "particle/builtin_tables.h"
 #include "physics/builtin_tables.h"
+#include "rollback/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
 #include "script/builtin_tables.h"
@@ -139,6 +140,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Digest_Builtins(),
         Service_Builtins(),
         Video_Builtins(),
+        // rollback
+        Rollback_Builtins(),
         // runner
         CommandLine_Builtins(),
         Asset_Builtins(),

@@ -7,13 +7,14 @@
 #include "input/builtin_tables.h"
 #include "object/variables/builtin_variables.h"
 #include "physics/builtin_tables.h"
+#include "rollback/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/game_variables.h"
 
 void Variable_RegisterBuiltIns() {
     const BuiltinVariableTable tables[] = {
-        Instance_Variables(), GameState_Variables(), Game_Variables(),
-        Room_Variables(),     Input_Variables(),     Physics_Variables(),
+        Instance_Variables(), GameState_Variables(), Game_Variables(),     Room_Variables(),
+        Input_Variables(),    Physics_Variables(),   Rollback_Variables(),
     };
     Variable_BuiltIn_Init(tables);
 }

@@ -1,0 +1,130 @@
+#include "rollback/rollback.h"
+
+#include <utility>
+
+#include "core/consoles.h"
+#include "core/time/timing.h"
+#include "object/upcalls.h"
+#include "rollback/input_records.h"
+#include "rollback/state/room_state.h"
+#include "rollback/upcalls.h"
+#include "room/room_changes.h"
+#include "script/variables.h"
+
+RollbackSettings RollbackChoices;
+RollbackGame Rollback;
+int ManagedDrawCounter = 0;
+
+// --- a frame -----------------------------------------------------------------------------------------------
+
+namespace {
+
+// The step that is being taken. The library asks for frames from inside the calls that it makes.
+struct RunningStep {
+    explicit RunningStep(const FrameFunctions& stages) : stages(stages) { current = this; }
+    ~RunningStep() { current = nullptr; }
+    RunningStep(const RunningStep&) = delete;
+    RunningStep& operator=(const RunningStep&) = delete;
+
+    static inline RunningStep* current = nullptr;
+    const FrameFunctions& stages;
+    const std::shared_ptr<RollbackSession> session = Rollback.session;
+};
+
+// A frame is drawn once however often it is played, so drawing must leave no trace in the game.
+class DrawingScope {
+  public:
+    DrawingScope() {
+        Random_SaveState(gameRandom);
+        Random_RestoreState(Rollback.drawRandom);
+        ++ManagedDrawCounter;
+        ++VariableWriteGuard;
+    }
+    ~DrawingScope() {
+        --VariableWriteGuard;
+        --ManagedDrawCounter;
+        Random_SaveState(Rollback.drawRandom);
+        Random_RestoreState(gameRandom);
+    }
+    DrawingScope(const DrawingScope&) = delete;
+    DrawingScope& operator=(const DrawingScope&) = delete;
+
+  private:
+    RandomState gameRandom;
+};
+
+void Leave() {
+    Rollback = {};
+    Run_SetStepHook(nullptr);
+    Run_SetRollbackManaged(false);
+    RollbackInput_Clear();
+}
+
+void Play(const RunningStep& step) {
+    step.stages.readInput();
+    const RollbackResult submitted =
+        RollbackSession_SubmitInput(*step.session, Rollback.localPlayer, RollbackInput_ReadLocal());
+    const bool hasEnded = step.stages.handleRoomChange();
+    if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
+    if (submitted == RollbackResult::Ok) Rollback_AdvanceFrame();
+    const DrawingScope drawing;
+    step.stages.draw();
+}
+
+void Rollback_Step(const FrameFunctions& stages) {
+    if (Rollback.leaveRequested) {
+        DebugConsole.Output("reset_game_state\n");
+        return Leave();
+    }
+    const RunningStep step(stages);
+    stages.beginStep();
+    RollbackSession_Service(*step.session);
+    if (Timing_Time() >= Rollback.waitUntil) Play(step);
+    stages.collect();
+}
+
+} // namespace
+
+void Rollback_SetFrame(int64_t frame) {
+    Rollback.currentFrame = frame;
+    Run_SetCurrentFrame(frame);
+}
+
+void Rollback_AdvanceFrame() {
+    const RunningStep* step = RunningStep::current;
+    if (!step) return DebugConsole.Output("advance was called with args==NULL, that's no good\n");
+    int disconnectFlags = 0;
+    if (RollbackSession_ReadInputs(*step->session, RollbackInput_FrameInputs(), disconnectFlags) !=
+        RollbackResult::Ok)
+        return;
+    RollbackInput_ShiftFrames();
+    if (Run_IsRollbackManaged()) RollbackState_ForgetHistory();
+    step->stages.update();
+    Rollback_SetFrame(Rollback.currentFrame + 1);
+    if (RoomChangeRequest == ROOM_CHANGE_NONE) {
+        RollbackSession_FrameDone(*step->session);
+    } else if (Rollback.running && !Rollback.leaveRequested) {
+        DebugConsole.Output(
+            "ERROR: We currently do not support changing rooms while running a rollback game. "
+            "You need to leave the game first.\n");
+    }
+}
+
+// --- beginning and end -------------------------------------------------------------------------------------
+
+void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerCount, int localPlayer,
+                           bool rollsBack) {
+    Rollback.session = std::move(session);
+    Rollback.requested = true;
+    Rollback.playerCount = playerCount;
+    Rollback.localPlayer = localPlayer;
+    Random_SaveState(Rollback.drawRandom); // for what is drawn while the peers are greeted
+    Run_SetStepHook(Rollback_Step);
+    Run_SetRollbackManaged(rollsBack);
+}
+
+void Rollback_Reset() {
+    Leave();
+    RollbackChoices = {};
+    Run_SetCurrentFrame(0);
+}

@@ -1,0 +1,25 @@
+// The managed instances of the current room as a whole: into a saved frame, and back. After a load the room
+// must go on exactly as it did from the saved moment, so not only their values return but also their places
+// in every list that decides whose event comes first.
+#pragma once
+
+#include <vector>
+
+#include "core/byte_reader.h"
+#include "core/byte_writer.h"
+#include "object/instance.h"
+
+// `ids` gets what tells instances apart. Ids are not taken back with a frame, so they stay out of the
+// records, which are compared. First their number and the ids of the records, then the same for the order in
+// which they stand in their objects' lists.
+bool RollbackState_SaveInstances(ByteWriter& records, ByteWriter& ids);
+// Those that were made since are destroyed, with only their Clean Up event; those that have ended since come
+// back. The current frame must be the saved one already.
+bool RollbackState_LoadInstances(ByteReader& records, ByteReader ids);
+// For reports: instances outside any room, which the collector frees after the step. False, with those that
+// could be read, when there are more.
+bool RollbackState_ReadInstances(ByteReader& records, std::vector<CInstance*>& instances);
+
+// Before each frame. The shape of the collision tree and the layers that depths have made depend on all that
+// has happened, taken back or not, and game code can tell. Afterwards they depend on the state alone.
+void RollbackState_ForgetHistory();
