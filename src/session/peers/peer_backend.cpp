@@ -98,6 +98,9 @@ RollbackResult Peer2PeerBackend::Poll() {
         endpoint.ExpectInputs(inputSize, sync.NewestFrameWithRoom());
     loop.Pump();
     TakeEndpointEvents();
+    // A greeting has no time limit, but one that the others have given up is not waited for.
+    for (int queue = 0; synchronizing && queue < playerCount; ++queue)
+        FollowDisconnections(queue);
     if (synchronizing) return Ok;
 
     sync.VerifyPredictions();
@@ -224,7 +227,7 @@ int Peer2PeerBackend::ConfirmedFrameManyPlayers() {
     int confirmed = NO_LIMIT;
     for (int queue = 0; queue < playerCount; ++queue) {
         RollbackLog("considering queue %d.\n", queue);
-        if (queue != localPlayer) FollowDisconnections(queue);
+        FollowDisconnections(queue);
         confirmed = std::min(confirmed, ConfirmedFrameOf(queue));
         RollbackLog("  total_min_confirmed = %d.\n", confirmed);
     }
@@ -254,6 +257,7 @@ int Peer2PeerBackend::ConfirmedFrameOf(int queue) {
 // A player that any peer has given up ends at the earliest frame at which one did. What the others last said
 // does not count yet: it may be old news here, and they would come to another end.
 void Peer2PeerBackend::FollowDisconnections(int queue) {
+    if (queue == localPlayer) return;
     int end = NO_LIMIT;
     bool givenUp = false;
     for (const UdpProtocol& peer : players) {
