@@ -269,6 +269,7 @@ void StageAssembler::DeclarePassed(const std::string& name, const Texts& parts, 
     if (name.ends_with("v")) { // _siv and _sgv
         element = Choose<SignatureElement>({{"position", {"SV_Position", 0, 1}},
                                             {"vertex_id", {"SV_VertexID", 0, 6, UNSIGNED}},
+                                            {"primitive_id", {"SV_PrimitiveID", 0, 7, UNSIGNED}},
                                             {"instance_id", {"SV_InstanceID", 0, 8, UNSIGNED}},
                                             {"is_front_face", {"SV_IsFrontFace", 0, 9, UNSIGNED}}},
                                            parts.at(1));

@@ -81,9 +81,11 @@ void OggStreamThread::Play(int number, OggSource sound, bool loop, float seconds
     channel.listenerMask = listenerMask;
 }
 
+// Silent at once: a stream that steals the voice gives the source its own gain before the thread comes by.
 void OggStreamThread::Stop(int number) {
     const ScopedLock held(lock);
     channels[number]->request = {SOggChannel::Request::stop};
+    alSourceStop(channels[number]->source);
 }
 
 void OggStreamThread::Seek(int number, float seconds) {
@@ -190,8 +192,6 @@ void OggStreamThread::Begin(SOggChannel& channel, float seconds) {
     channel.refillCount = 0;
     channel.framesPerBuffer = OGG_CHUNK_SAMPLES / channel.decoder.Channels();
     channel.rate = channel.decoder.Rate();
-    if (channel.request.kind != SOggChannel::Request::none) return; // out of date before it was heard
-    channel.underWay = true;
     StartSource(channel);
 }
 
@@ -229,7 +229,9 @@ void OggStreamThread::Refill(SOggChannel& channel) {
 
 void OggStreamThread::StartSource(SOggChannel& channel) {
     const ScopedLock held(lock);
+    if (channel.request.kind != SOggChannel::Request::none) return; // out of date before it was heard
     const LockedContext noMixing;
+    channel.underWay = true;
     alSourcePlayWithMask(channel.source, channel.listenerMask);
     if (channel.paused) alSourcePause(channel.source);
 }

@@ -1,6 +1,6 @@
 // A thread that decodes for some of the voices, each on a channel with two buffers that are played and filled
 // in turn. The main thread only leaves requests. From a request to play until the channel is no longer
-// active, the voice's source is the thread's to start and stop.
+// active, the voice's source is the thread's to fill and to start.
 #pragma once
 
 #include <memory>

@@ -74,6 +74,18 @@ TEST_F(Streams, GoOnWhereTheyRanDry) {
     EXPECT_FALSE(Is("audio_is_playing", voice));
 }
 
+TEST_F(Streams, ThatAreStolenAreNotHeardAtTheGainOfTheThief) {
+    Start();
+    const Samples thief = Reference(HIGH_DECODED, 4 * BLOCK);
+    Call("audio_channel_num", {4});
+    for (int voice = 0; voice < 4; ++voice)
+        Call("audio_sound_gain", {Play(LOW, true), 0, 0});
+    Hear(BLOCK);
+    Play(HIGH, false, 2);
+    ExpectSame(devices.Play(BLOCK), Samples(2 * BLOCK)); // before its thread has come by
+    ExpectSame(Hear(4 * BLOCK), thief);
+}
+
 TEST_F(Streams, FromFilesFadeAndGiveUpTheirIdWhenNothingPlaysThem) {
     Start();
     Check({{"audio_create_stream", {"nothing.ogg"}, "-1"},

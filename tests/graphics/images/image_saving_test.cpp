@@ -1,6 +1,7 @@
 #include <gif_lib.h>
 
 #include "data/buffers/buffer_table.h"
+#include "graphics/images/neuquant.h"
 #include "graphics/view/view.h"
 #include "support/pictured_game.h"
 #include "support/shader_listings.h"
@@ -102,6 +103,28 @@ TEST_F(ImageSaving, AnimationsHoldTheirFrames) {
               (std::vector<uint8_t>{0, 44, 1, 255}));
     EXPECT_EQ(film->SavedImages[2].ExtensionBlockCount, 3);
     DGifCloseFile(film, &error);
+}
+
+// The sums come from a second program. 998 pixels need another step, and few samples a decay after each.
+TEST(Quantiser, LearnsTheSameColoursEverywhere) {
+    const struct {
+        uint32_t pixels, samplingFactor;
+        uint64_t colourSum, indexSum;
+    } cases[] = {
+        {2048, 1, 322167748560, 264875}, {998, 10, 279591548178, 135590}, {2048, 30, 304490551008, 240921}};
+    for (const auto& expected : cases) {
+        std::vector<uint32_t> noise;
+        for (uint32_t i = 0; i < expected.pixels; i++)
+            noise.push_back(i * 2654435761u >> 8);
+        const NeuQuant quantiser(noise, int(expected.samplingFactor));
+        uint64_t colourSum = 0, indexSum = 0;
+        for (int i = 0; i < NeuQuant::Colours; i++)
+            colourSum += uint64_t(quantiser.Colour(i)) * uint64_t(i + 1);
+        for (uint32_t pixel : noise)
+            indexSum += uint64_t(quantiser.Search(pixel));
+        EXPECT_EQ(colourSum, expected.colourSum) << expected.samplingFactor;
+        EXPECT_EQ(indexSum, expected.indexSum) << expected.samplingFactor;
+    }
 }
 
 } // namespace

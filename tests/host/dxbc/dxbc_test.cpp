@@ -346,6 +346,10 @@ TEST_F(Dxbc, EdgesHaveTheirAnswers) {
     const std::pair<std::string, Four> cases[] = {
         {"ftoi r0.xyzw, l(3.0e9, -3.0e9, 0x7FC00000, -1.9)", {0x7FFFFFFF, 0x80000000, 0, ~0u}},
         {"ftou r0.xyzw, l(5.0e9, -3.0, 0x7FC00000, 3.0e9)", {~0u, 0, 0, 3000000000}},
+        // Filters divide by an alpha of 0, and count on what follows to make a number of it again.
+        {"utof r1.x, r5.x\ndiv r1.xyzw, r1.xxxx, r1.xxxx\nmov_sat r0.x, r1.x\nmin r0.y, r1.x, l(2.0)\n"
+         "max r0.z, r1.x, l(2.0)\nmin r0.w, l(2.0), r1.x",
+         {0, bits(2), bits(2), bits(2)}},
         {"ishl r0.xyzw, l(1), l(32, 33, -1, 4)", {1, 2, 0x80000000, 16}},
         {"ibfe r0.xyzw, l(0, 8, 36, 8), l(3, 28, 0, 4), l(0x90000F8F)", {0, uint32_t(-7), ~0u, uint32_t(-8)}},
         {"ubfe r0.xyzw, l(0, 8, 36, 8), l(3, 28, 0, 4), l(0x90000F8F)", {0, 9, 15, 0xF8}},
@@ -366,6 +370,11 @@ TEST_F(Dxbc, EdgesHaveTheirAnswers) {
         EXPECT_EQ((Four{picture.At(0, 0), picture.At(1, 0), picture.At(2, 0), picture.At(3, 0)}), expected)
             << code;
     }
+
+    const Picture triangles =
+        DrawOurs(Showing("iadd r0.xyzw, v1.xxxx, l(5)", "dcl_input_ps_sgv v1.x, primitive_id"));
+    EXPECT_EQ(triangles.At(0, 0), 5);
+    EXPECT_EQ(triangles.At(Size - 1, Size - 1), 6);
 
     // The vertices are numbered from the first one drawn, wherever it lies in the buffer; the top row comes
     // first.
