@@ -1,6 +1,6 @@
 // The functions on sequences and their tracks. Most of them pass over an argument that names nothing in
 // silence, and answer -1.
-#include <ranges>
+#include <vector>
 
 #include "data/structures/ds_maps.h"
 #include "room/layers/layer_arguments.h"
@@ -11,7 +11,10 @@
 namespace {
 
 RValue IndicesOf(const auto& objects) {
-    return View_ToArray(objects | std::views::transform([](const auto* object) { return object->index; }));
+    std::vector<int32_t> indices;
+    for (const auto* object : objects)
+        indices.push_back(object->index);
+    return View_ToArray(indices);
 }
 
 // --- sequences ---------------------------------------------------------------------------------------------

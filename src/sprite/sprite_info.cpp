@@ -1,6 +1,6 @@
 #include "sprite/sprite_info.h"
 
-#include <ranges>
+#include <vector>
 
 #include "script/methods.h"
 #include "sprite/frame_keys.h"
@@ -45,11 +45,12 @@ void DescribeSequence(InfoStruct& info, const CSequence& sequence) {
     info.List("messages", Sequence_ListMessages(sequence), [](const SequenceMessage& message) -> InfoStruct {
         return InfoStruct().Number("frame", message.frame).Text("message", message.text);
     });
-    info.List("frame_info", std::views::iota(0, Sequence_CountFrameKeys(sequence)),
-              [&](int number) -> InfoStruct {
-                  const SequenceFrameKey key = Sequence_GetFrameKey(sequence, number);
-                  return InfoStruct().Number("frame", key.start).Number("image_index", key.image);
-              });
+    std::vector<SequenceFrameKey> keys;
+    for (int number = 0; number < Sequence_CountFrameKeys(sequence); ++number)
+        keys.push_back(Sequence_GetFrameKey(sequence, number));
+    info.List("frame_info", keys, [](const SequenceFrameKey& key) -> InfoStruct {
+        return InfoStruct().Number("frame", key.start).Number("image_index", key.image);
+    });
 }
 
 } // namespace

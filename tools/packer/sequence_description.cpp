@@ -1,7 +1,6 @@
 #include "packer/sequence_description.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "packer/data_writer.h"
 
@@ -133,9 +132,10 @@ DescriptionKeys BeginTrack(std::vector<Sequence>& sequences, const Name& path) {
     std::vector<Track>* list = &sequences.back().tracks;
     std::string name = path.text;
     for (size_t slash; (slash = name.find('/')) != std::string::npos; name.erase(0, slash + 1)) {
-        const auto backwards = *list | std::views::reverse;
-        const auto above = std::ranges::find(backwards, name.substr(0, slash), &Track::name);
-        if (above == backwards.end())
+        const auto above = std::find_if(list->rbegin(), list->rend(), [&](const Track& track) {
+            return track.name == name.substr(0, slash);
+        });
+        if (above == list->rend())
             throw PackError(path.Place() + "There is no track " + name.substr(0, slash));
         list = &above->tracks;
     }
