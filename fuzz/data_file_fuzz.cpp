@@ -68,6 +68,8 @@ void AddSequences(packer::GameBuilder& game) {
 packer::GameBuilder MakeGame(bool layers) {
     using packer::DrawPicture;
     packer::GameBuilder game{.layers = layers};
+    game.extensions = {
+        {"ext", {{"ext.zvl", "", "", {{"ext_call", "Call", {}, {packer::ExtensionType::text}}}}}}};
     const packer::Picture picture = DrawPicture({"##.#", ".###", "####"});
     game.options.constants = {{"VersionMajor", "1"}};
     game.languageTexts = {"hello"};

@@ -1,9 +1,12 @@
 // Games that bring the library of data/test_extension.cpp along.
 #include <gmock/gmock.h>
 
+#include "core/byte_reader.h"
+#include "packer/description.h"
 #include "support/async_notes.h"
 #include "support/function_cases.h"
 #include "support/own_folder.h"
+#include "system/extensions/extension_packages.h"
 #include "system/extensions/library_calls.h"
 
 namespace {
@@ -113,6 +116,35 @@ TEST_F(Extensions, AFreedLibraryAnswersNothingUntilItIsDefinedAgain) {
     LibraryCallsSkipped = false;
     Define("RegisterCallbacks", 0, {1, 1, 1, 1});
     EXPECT_EQ(played.FrameNotes(), "registered");
+}
+
+TEST_F(Extensions, ADescribedPackageRunsAndAMissingFinaliserIsAnError) {
+    std::ofstream(folder.path / "game.txt") << "[extension Maths]\nfile = libm.so.6\nat-end = gone\n"
+                                               "function = larger fmax number number number\n";
+    game.extensions = packer::ReadDescription(folder.path / "game.txt").extensions;
+    PlayedGame played(game);
+    Check({{"larger", {2, 3}, "3"}});
+    EXPECT_THAT(Extension_RunFinalisers, testing::ThrowsMessage<WZZVLException>(
+                                             testing::StrEq("Could not locate finalization function gone")));
+    Extension_FreeAll();
+}
+
+TEST_F(Extensions, DamagedRecordsAreRefused) {
+    const auto load = [](const std::vector<uint32_t>& words) {
+        const ByteReader file(words.data(), words.size() * 4, "EXTN");
+        Extension_Load(file, file);
+    };
+    // One package with one file with one function, none of which has a name.
+    const std::vector<uint32_t> sound = {1, 8, 0,  0, 0,           1,  28, 0, 0, 0,
+                                         0, 1, 52, 0, 400'000'000, 12, 2,  0, 0};
+    EXPECT_NO_THROW(load(sound));
+    for (const auto& [place, word] :
+         {std::pair(0, 1000), {1, 9999}, {2, 9999}, {11, 1 << 30}, {14, INT32_MAX}, {18, 3}}) {
+        std::vector<uint32_t> damaged = sound;
+        damaged[place] = word;
+        EXPECT_THROW(load(damaged), DamagedData) << place;
+    }
+    Extension_FreeAll();
 }
 
 TEST_F(Extensions, ALibraryOfAnotherSystemCostsALineInTheLog) {
