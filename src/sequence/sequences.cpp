@@ -74,9 +74,12 @@ float Sequence_GetNestedRate(const CSequence& nested, const CSequence& outer) {
     return Sequence_InFramesOf(outer, nested.playbackSpeed);
 }
 
+float Sequence_GetFramesPerSecond(const CSequence& sequence) {
+    return static_cast<float>(sequence.playbackSpeed * (sequence.CountsPerSecond() ? 1 : GameSpeed_GetFPS()));
+}
+
 float Sequence_GetSpriteRate(const CSequence& ofSprite, const CSequence& outer) {
-    const double stepsPerSecond = ofSprite.CountsPerSecond() ? 1 : GameSpeed_GetFPS();
-    return Sequence_InFramesOf(outer, static_cast<float>(ofSprite.playbackSpeed * stepsPerSecond));
+    return Sequence_InFramesOf(outer, Sequence_GetFramesPerSecond(ofSprite));
 }
 
 namespace {

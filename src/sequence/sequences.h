@@ -61,6 +61,7 @@ CSequence* Sequence_FromValue(const RValue* args, int index);
 // The end of a game: sequences, whatever plays them, and curves. No game code runs.
 void Sequence_FreeAll();
 
+float Sequence_GetFramesPerSecond(const CSequence& sequence); // also of one that counts by the game's steps
 // How many of its own frames pass in one frame of the sequence that it is played in.
 float Sequence_GetNestedRate(const CSequence& nested, const CSequence& outer);
 float Sequence_GetSpriteRate(const CSequence& ofSprite, const CSequence& outer);

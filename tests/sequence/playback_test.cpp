@@ -236,6 +236,19 @@ int CountEmitters() {
 }
 int CountVoices() { return int(std::ranges::count_if(AudioVoices, &CAudioVoice::IsLive)); }
 
+TEST(SequenceSounds, BeginAsFarInAsTheHeadIsInSeconds) {
+    HostFakeSound devices;
+    PlayedGame played(SoundingGame());
+    const Value outer = Call("sequence_get", {"outer"});
+    Call("game_set_speed", {50, 0});
+    Set(outer, "playbackSpeedType", 1); // by steps
+    Set(outer, "playbackSpeed", 1.25);
+    const Value element = Play("outer");
+    played.Frames(2); // half a frame into the key
+    EXPECT_NEAR(Call("audio_sound_get_track_position", {InstanceOf(element).firstNode->soundIndex}).real,
+                0.5 / 1.25 / 50, 0.001);
+}
+
 TEST(SequenceSounds, AKeySoundsWhileItLasts) {
     HostFakeSound devices;
     PlayedGame played(SoundingGame());

@@ -199,7 +199,7 @@ class Evaluation {
         binding.voice = voice;
         const float time = playing.head - keyframe.frame;
         const float offset = binding.direction > 0 ? time : std::max(0.0f, keyframe.length - 1 - time);
-        const float speed = playing.sequence.playbackSpeed * instance.speedScale;
+        const float speed = Sequence_GetFramesPerSecond(playing.sequence) * instance.speedScale;
         Audio_SetTrackPosition(voice, speed > 0 ? offset / speed : offset);
     }
 
