@@ -97,6 +97,12 @@ GuiPoint GUI_TransformPoint(HostPoint inWindow) {
     return {x * toGui[0] + y * toGui[4] + toGui[12], x * toGui[1] + y * toGui[5] + toGui[13]};
 }
 
+bool IO_GetLiveLeftButton(int& x, int& y) {
+    x = LiveInput.mousePosition.x;
+    y = LiveInput.mousePosition.y;
+    return LiveInput.mouse.buttons.down[0];
+}
+
 void Input_GetMousePosition(int device, int& x, int& y) {
     const HostPoint position = Input_IsDevice(device) ? FrameInput.positions[device] : HostPoint{};
     x = position.x;

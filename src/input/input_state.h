@@ -21,6 +21,7 @@ void IO_OnButtonDown(int button, int x, int y);
 void IO_OnButtonUp(int button, int x, int y);
 void IO_OnWheelUp();
 void IO_OnWheelDown();
+bool IO_GetLiveLeftButton(int& x, int& y); // as last told, for whoever cannot wait for a frame
 
 // --- what the frame sees. What does not exist is never pressed ---
 bool IO_KeyDown(int key);

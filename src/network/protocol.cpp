@@ -8,7 +8,7 @@ namespace {
 
 constexpr auto PACKET_START = BytesOfWords(PACKET_MAGIC, PACKET_HEADER_SIZE);
 // The debugger's third word counts its head as well, which ends with a fourth word, the command.
-constexpr auto DEBUG_PACKET_START = BytesOfWords(0xBE11C0DE, 44);
+constexpr auto DEBUG_PACKET_START = BytesOfWords(DEBUG_PACKET_MAGIC, 44);
 constexpr size_t DEBUG_HEAD_SIZE = 16;
 
 bool HasHeader(ByteSpan bytes, ByteSpan start) {

@@ -28,6 +28,7 @@ inline constexpr std::string_view REFUSAL = "ZV:BYE"; // of a full server, in pl
 // --- packets: a magic word, the header's size, the payload's length ---
 
 constexpr uint32_t PACKET_MAGIC = 0xDEADC0DE;
+constexpr uint32_t DEBUG_PACKET_MAGIC = 0xBE11C0DE; // of the debugger's commands and their answers
 constexpr size_t PACKET_HEADER_SIZE = 12;
 
 inline auto Packet_Header(size_t payload) { return BytesOfWords(PACKET_MAGIC, PACKET_HEADER_SIZE, payload); }

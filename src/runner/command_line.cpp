@@ -1,18 +1,20 @@
 #include "runner/command_line.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 
 #include "audio/audio_overlay.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
+#include "debug/overlay.h"
 #include "host/os/process.h"
-#include "rollback/upcalls.h"
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/recording/input_file.h"
 #include "network/sockets/socket.h"
 #include "physics/checked_values.h"
+#include "rollback/upcalls.h"
 #include "runner/loading/game_header.h"
 #include "script/code.h"
 #include "script/reports/error_report.h"
@@ -26,25 +28,35 @@ namespace {
 
 std::vector<std::string> Words;
 
-// The option itself, then the word that belongs to it.
+// The option itself, then a word that belongs to it.
 using OptionEffect = void (*)(const std::string& option, const std::string& value);
 
 void Nothing(const std::string&, const std::string&) {}
-// Whoever builds what such an option asks for gives it its effect.
-void NotYet(const std::string& option, const std::string&) {
-    DebugConsole.Output("%s is not available yet\n", option.c_str());
+
+void WantCrashDumps(bool full) {
+    CommandLine.crashDumps = true;
+    CommandLine.fullCrashDumps = full;
 }
 
 void RunHeadless() {
+    WantCrashDumps(false);
     CommandLine.headless = true;
     GC_On = false;
     Host_AllowDialogs(false);
+}
+
+// -1, on which nobody can listen, for what is no number.
+int ReadPort(const std::string& word) {
+    int port = -1;
+    const char* end = word.data() + word.size();
+    return std::from_chars(word.data(), end, port).ptr == end ? port : -1;
 }
 
 struct Option {
     const char* word;
     int values;
     OptionEffect effect;
+    OptionEffect secondEffect = Nothing; // of the second word
 };
 
 constexpr Option OPTIONS[] = {
@@ -73,15 +85,18 @@ constexpr Option OPTIONS[] = {
      }},
 
     {"-debug", 0,
-     [](auto& option, auto& value) {
+     [](auto&, auto&) {
          if (!CommandLine.gameFile.empty()) return;
          PhysicsAssert_Install();
-         NotYet(option, value);
+         DebugOverlayFlags = OVERLAY_BARS;
      }},
-    {"-profiledump", 2, NotYet},
-    {"-minidump", 0, NotYet},
-    {"-fullminidump", 0, NotYet},
-    {"-minidumpdir", 1, NotYet},
+    {"-debugserver", 1, [](auto&, auto& port) { CommandLine.debugPort = ReadPort(port); }},
+    {"-debugwait", 0, [](auto&, auto&) { CommandLine.debugWait = true; }},
+    {"-profiledump", 2, [](auto&, auto& file) { CommandLine.profileFile = file; },
+     [](auto&, auto& seconds) { CommandLine.profileSeconds = std::atoi(seconds.c_str()); }},
+    {"-minidump", 0, [](auto&, auto&) { WantCrashDumps(false); }},
+    {"-fullminidump", 0, [](auto&, auto&) { WantCrashDumps(true); }},
+    {"-minidumpdir", 1, [](auto&, auto& folder) { CommandLine.crashDumpFolder = folder; }},
 
     // Old tools give these; they mean nothing any more.
     {"-dir", 1, Nothing},
@@ -103,6 +118,7 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
     Words = words;
     // What only the words of this game decide. Everything else stays as an earlier game had it.
     Code_ExecutionOff = false;
+    DebugOverlayFlags = 0;
     CommandLine.audioOff = false;
     Runner_InAWindow = false;
     InputFiles = {}; // the next game would write over the recording
@@ -113,9 +129,12 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
         const auto option =
             std::ranges::find_if(OPTIONS, [&](const Option& option) { return word == option.word; });
         if (option == std::end(OPTIONS)) continue;
-        const std::string value = option->values > 0 && at + 1 < words.size() ? words[at + 1] : "";
+        const auto value = [&](int number) {
+            return number <= option->values && at + number < words.size() ? words[at + number] : "";
+        };
+        option->effect(word, value(1));
+        option->secondEffect(word, value(2));
         at += option->values;
-        option->effect(word, value);
     }
 }
 

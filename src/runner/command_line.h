@@ -2,6 +2,7 @@
 // the words are read; the others stand here.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,13 @@ struct CommandLineOptions {
     bool store = false;            // "-steam"
     bool errorsHidden = false;     // "-noerrors"
     bool sleepMarginGiven = false; // options.ini then has no say
+
+    std::optional<int> debugPort; // "-debugserver"
+    bool debugWait = false;
+    std::string profileFile; // "-profiledump", and how often it is written
+    int profileSeconds = 0;
+    bool crashDumps = false, fullCrashDumps = false;
+    std::string crashDumpFolder;
 };
 extern CommandLineOptions CommandLine;
 

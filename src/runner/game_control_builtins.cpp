@@ -5,6 +5,7 @@
 #include "core/game_format.h"
 #include "core/time/game_speed.h"
 #include "debug/debugger.h"
+#include "debug/upcalls.h"
 #include "room/room_changes.h"
 #include "runner/builtin_tables.h"
 #include "runner/loading/game_header.h"
@@ -28,6 +29,7 @@ void EndGame(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (argc > 0) ExitCode = Arg_GetInt32(args, 0);
     if (ending) return;
     OutputConsole.Output("###game_end###%d\n", ExitCode);
+    if (Debug_IsRestartPending()) return;
     struct Ending {
         Ending() { ending = true; }
         ~Ending() { ending = false; }
@@ -36,10 +38,7 @@ void EndGame(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     RoomChangeRequest = ROOM_CHANGE_END_GAME;
 }
 
-void RestartGame(RValue&, CInstance*, CInstance*, int, RValue*) {
-    RoomChangeRequest = ROOM_CHANGE_RESTART;
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "Game restarted");
-}
+void RestartGame(RValue&, CInstance*, CInstance*, int, RValue*) { Runner_RequestRestart(); }
 
 // --- saved games ---
 
@@ -125,5 +124,10 @@ constexpr BuiltinRow ROWS[] = {
 };
 
 } // namespace
+
+void Runner_RequestRestart() {
+    RoomChangeRequest = ROOM_CHANGE_RESTART;
+    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "Game restarted");
+}
 
 BuiltinTable GameControl_Builtins() { return ROWS; }

@@ -1,9 +1,9 @@
 #include "runner/game_variables.h"
 
-#include <algorithm>
 #include <string>
 
 #include "core/consoles.h"
+#include "debug/overlay.h"
 #include "files/disk_paths.h"
 #include "host/os/folders.h"
 #include "host/os/process.h"
@@ -72,7 +72,7 @@ bool GetTemporaryDirectory(CInstance*, int, RValue& result) {
 
 // If nothing but the work itself took time.
 bool GetPossibleFramesPerSecond(CInstance*, int, RValue& result) {
-    result = RValue::Real(1e6 / static_cast<double>(std::max<int64_t>(Run_WorkTime, 1)));
+    result = RValue::Real(DebugOverlay_FramesPerSecond());
     return true;
 }
 

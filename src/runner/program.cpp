@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "core/time/timing.h"
+#include "debug/crash_dumps.h"
+#include "debug/profiler.h"
 #include "files/disk_paths.h"
 #include "host/os/clock.h"
 #include "host/os/files.h"
@@ -39,12 +41,14 @@ void PlayFrames() {
 Words PlayGame(const Words& words) {
     CommandLine.gameFile = FindDefaultGame();
     Runner_ParseCommandLine(words);
+    if (CommandLine.crashDumps) CrashDump_Install(CommandLine.fullCrashDumps, CommandLine.crashDumpFolder);
     Runner_EarlyInit();
     Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
     if (!Runner_Init())
         ExitCode = 1;
     else if (!CommandLine.headless)
         PlayFrames();
+    Profiler::DumpIfRequested();
     Runner_Shutdown();
     Runner_ResetGlobals();
     const std::string next = std::exchange(CommandLine.nextGame, "");

@@ -4,6 +4,8 @@
 #include "core/time/game_speed.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_tables.h"
+#include "debug/debugger.h"
+#include "debug/profiler.h"
 #include "files/formats/high_scores.h"
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
@@ -155,6 +157,8 @@ void Runner_Shutdown() {
         Sequence_FreeAll(); // while their voices, sprites and rooms are still there
         Audio_Shutdown();   // its threads read the data file and the buffers
         Video_Shutdown();
+        Debug_Shutdown();
+        Profiler::Free();
         Http_StopAll();
         FreeAllSockets();
         for (void (*end)() : ENDS)

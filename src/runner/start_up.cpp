@@ -4,6 +4,9 @@
 #include "core/consoles.h"
 #include "core/memory_manager.h"
 #include "core/time/timing.h"
+#include "debug/crash_dumps.h"
+#include "debug/debugger.h"
+#include "debug/upcalls.h"
 #include "files/formats/high_scores.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
@@ -62,6 +65,7 @@ void Runner_EarlyInit() {
 
 namespace {
 
+constexpr int MAJOR = 1, MINOR = 0, BUILD = 0, REVISION = 0;
 constexpr char BANNER[] = "\n***************************************\n"
                           "*     Wuzu Games Runner v%d.%d(%d)[r%d]    *\n"
                           "***************************************\t \n";
@@ -77,6 +81,7 @@ bool ReadCode() {
         return Fail("The game cannot start: its name, \"" + Header.projectName +
                     "\", cannot be the name of a folder");
     StartupConsole.Output("SavePrePend = %s\n", Runner_GetSaveDirectory().c_str());
+    CrashDump_SetSaveArea(Runner_GetSaveDirectory());
     DebugInformation_Load(Run_GameFilePath);
     return true;
 }
@@ -90,6 +95,11 @@ bool CreateGameWindow() {
 
 bool ShowSplash() {
     if (!CommandLine.headless) Splash_Show();
+    return true;
+}
+
+bool StartDebugLink() {
+    if (CommandLine.debugPort) Debug_InitRemoteInterface(*CommandLine.debugPort, CommandLine.debugWait);
     return true;
 }
 
@@ -159,7 +169,7 @@ constexpr StartStep START_STEPS[] = {
     {"Splash!\n", ShowSplash},
     {"Start Frame\n", Start_Frame},
     {"Part Create Textures\n", Run<Particle_CreateTextures>},
-    {"Debug Init Remote Interface\n", Nothing},
+    {"Debug Init Remote Interface\n", StartDebugLink},
     {"VM Init\n", Nothing},
     {"Create Load Form\n", Nothing},
     {"Do The Work\n", LoadGameData},
@@ -172,8 +182,12 @@ constexpr StartStep START_STEPS[] = {
 
 } // namespace
 
+RunnerVersions Runner_GetVersions() {
+    const char* game = GameFile.empty() ? nullptr : Header.displayName.c_str();
+    return {MAJOR, MINOR, BUILD, "Zorvane", game, GameVersionMajor, GameVersionMinor};
+}
+
 bool Runner_Init() {
-    constexpr int MAJOR = 1, MINOR = 0, BUILD = 0, REVISION = 0;
     StartupConsole.Output("Create Error Form\n");
     StartupConsole.Output(BANNER, MAJOR, MINOR, BUILD, REVISION);
     try {

@@ -40,6 +40,7 @@ void Code_Variable_Init() { Names() = {}; }
 
 void Code_Variable_EndDeclarations() { Names().declaredCount = static_cast<int>(Names().names.size()); }
 int Code_Variable_CountDeclared() { return Names().declaredCount; }
+int Code_Variable_CountNamed() { return static_cast<int>(Names().names.size()); }
 bool Code_Variable_IsDeclared(int id) {
     return id >= FIRST_NAMED_VARIABLE && id - FIRST_NAMED_VARIABLE < Names().declaredCount;
 }

@@ -4,4 +4,5 @@
 
 void Code_Variable_EndDeclarations(); // the names known so far are the game's own
 int Code_Variable_CountDeclared();
+int Code_Variable_CountNamed(); // both kinds
 bool Code_Variable_IsDeclared(int id);

@@ -102,6 +102,8 @@ Destination FindHandler() {
             VMTryRecord* block = record->extras ? record->extras->tries : nullptr;
             for (; block; block = block->outer)
                 if (block->onCatch || block->onFinally) return {frame, record, block};
+            if (!record->entry)
+                return {}; // a debugger's code: the game that stands behind it has no part in it
         }
     }
     return {};

@@ -31,18 +31,14 @@ bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const R
 // --- debug: the debugger link, asked only while one is connected
 
 bool Debug_IsConnected();
-bool Debug_IsPolling();   // the link wants to be served while game code runs
 int64_t Debug_LastTick(); // when it was last served, on the engine's microsecond clock
 void Debug_Tick();        // serves it once
-int Debug_PausedLoop();   // returns when the game may go on
-void Profiler_SetPaused(bool paused);
+void Debug_PausedLoop();  // takes back a wish to pause or to step, and returns when the game may go on
 
 // Breakpoints are patched into the code itself. The first gives the game's own word when the address is
 // covered by one; the second runs the breakpoint's condition, if it has one.
 bool Breakpoint_FindCovered(const uint8_t* address, uint32_t& word);
 bool Breakpoint_ShouldStop(const uint8_t* address);
-void Breakpoints_Unpatch();
-void Breakpoints_Apply();
 
 // --- system: extension packages
 

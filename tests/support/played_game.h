@@ -39,14 +39,28 @@ class TemporaryFile {
         const int handle = mkstemps(name.data(), static_cast<int>(ending.size()));
         if (handle >= 0) std::fclose(fdopen(handle, "w"));
         path = name;
-        std::ofstream(path, std::ios::binary)
-            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+        Write(path, bytes);
     }
-    ~TemporaryFile() { std::filesystem::remove(path); }
+    ~TemporaryFile() {
+        for (const std::filesystem::path& file : written)
+            std::filesystem::remove(file);
+    }
     TemporaryFile(const TemporaryFile&) = delete;
     TemporaryFile& operator=(const TemporaryFile&) = delete;
 
+    void AddSibling(const std::vector<uint8_t>& bytes, const std::string& ending) {
+        Write(std::filesystem::path(path).replace_extension(ending), bytes);
+    }
+
     std::string path;
+
+  private:
+    void Write(const std::filesystem::path& file, const std::vector<uint8_t>& bytes) {
+        std::ofstream(written.emplace_back(file), std::ios::binary)
+            .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    }
+
+    std::vector<std::filesystem::path> written;
 };
 
 // From the start to the end of a game, with graphics on the recorder unless another device is given.
@@ -54,6 +68,7 @@ class StartedGame {
   public:
     explicit StartedGame(const packer::GameBuilder& game, std::unique_ptr<GpuDevice> other = nullptr)
         : file(game.Pack()) {
+        if (game.debugInformation) file.AddSibling(game.PackDebugInformation(), ".wzdebug");
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
         setenv("SDL_AUDIODRIVER", "dummy", 1); // no test makes a noise
         Host_Start(0, nullptr, "test");

@@ -133,11 +133,10 @@ TEST(Code, ErrorsTellTheLineThatRead) {
 TEST(Code, DebuggerSeesCallsAndSharesLocals) {
     static std::string seen;
     const auto look = [](RValue&, CInstance*, CInstance*, int, RValue*) {
-        ScopedValue locals;
-        const std::vector<VMCallView> calls = VM_Calls();
-        VM_CopyLocals(calls.at(0), locals);
-        seen = std::to_string(calls.size()) + " " + Program::TextOf(calls[0].arguments[0]) + " " +
-               Program::TextOf(locals.object->GetVarByName("inner"));
+        VMCallView calls[3];
+        const size_t count = VM_Calls(calls);
+        seen = std::to_string(count) + " " + Program::TextOf(calls[0].arguments[0]) + " " +
+               Program::TextOf(*VM_Locals(calls[0]).at(0).second);
         // What a watch would run: read the local, write it, leave a value behind.
         packer::GameBuilder none;
         const int id = Code_Variable_Lookup("inner");

@@ -35,6 +35,10 @@ struct AssembledCode {
     std::vector<NamedOperand> texts;     // ".s" operands
     std::vector<NamedOperand> resources; // ".i" operands: the number of an object, sprite, room, sound ...
     std::vector<InnerFunction> inner;
+
+    // For debuggers. In pairs: from this byte of the code on, it comes from that character of the source.
+    std::string source;
+    std::vector<int32_t> lineTable;
 };
 
 } // namespace packer

@@ -74,6 +74,23 @@ void CodeTable::WriteChunks() {
     writer.Chunk("FUNC", [&] { WriteFunctions(); });
 }
 
+void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
+    debugFile.Chunk("DBGI", [&] {
+        debugFile.UInt32(static_cast<uint32_t>(entries.size()));
+        for (const Entry& entry : entries)
+            debugFile.UInt32(static_cast<uint32_t>(entry.code));
+        debugFile.List(streams, [&](const AssembledCode& code) {
+            debugFile.UInt32(static_cast<uint32_t>(code.lineTable.size()));
+            for (int32_t number : code.lineTable)
+                debugFile.Int32(number);
+        });
+    });
+    debugFile.Chunk("SCPT", [&] {
+        debugFile.List(entries,
+                       [&](const Entry& entry) { debugFile.TextOrNone(streams[entry.code].source); });
+    });
+}
+
 void CodeTable::JoinStreams() {
     for (const AssembledCode& code : streams) {
         const auto start = static_cast<uint32_t>(joined.size());

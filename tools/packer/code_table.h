@@ -25,7 +25,8 @@ class CodeTable {
         return listing.Empty() && !entryNumbers.contains(name) ? -1 : Find(name, listing);
     }
 
-    void WriteChunks(); // CODE, VARI and FUNC
+    void WriteChunks();                                 // CODE, VARI and FUNC
+    void WriteDebugChunks(DataWriter& debugFile) const; // DBGI and SCPT
 
   private:
     struct Entry {

@@ -183,6 +183,7 @@ void DescriptionReader::BeginGame() {
         {"window", Pair(game.windowWidth, game.windowHeight)},
         {"speed", Value(game.speed)},
         {"layers", Value(game.layers)},
+        {"debug-information", Value(game.debugInformation)},
         {"built-in-splash", Value(game.builtInSplash)},
         {"roaming-saves", Value(game.roamingSaveArea)},
         {"largest-page", Value(game.largestPage)},

@@ -490,6 +490,7 @@ struct GameBuilder {
     bool layers =
         true; // false: a game of the older kind, whose rooms have backgrounds and tiles of their own
     bool debuggerOff = false;
+    bool debugInformation = false; // whoever writes the data file is to put that beside it
     bool builtInSplash = false;
     bool roamingSaveArea = false;
     Options options;
@@ -526,6 +527,8 @@ struct GameBuilder {
 
     // Throws a PackError that names what is wrong, and where.
     std::vector<uint8_t> Pack() const;
+    std::vector<uint8_t>
+    PackDebugInformation() const;                // sources and lines: the data file's name with ".wzdebug"
     std::vector<SideFile> PackSideFiles() const; // to lie beside the data file: audio groups, streamed sounds
 };
 

@@ -16,6 +16,7 @@ class GamePacker {
   public:
     explicit GamePacker(const GameBuilder& game);
     std::vector<uint8_t> Pack();
+    std::vector<uint8_t> PackDebugInformation() const; // after Pack
 
   private:
     // pack_game.cpp
@@ -81,6 +82,7 @@ class GamePacker {
     ResourceNumbers resources;
     CodeTable code;
     TexturePages pages;
+    std::vector<std::string> instanceCodeNames; // of the creation code of the rooms' instances
     int lastTileId = 0;
     int lastLayerId = 0;
 };

@@ -95,11 +95,17 @@ class Assembler {
     AssembledCode Run() {
         std::istringstream lines(listing.text);
         int number = listing.line;
+        int32_t character = 0;
         for (std::string text; std::getline(lines, text);) {
             const std::string file = listing.file.empty() ? code.name : listing.file;
             ListingLine line(file + ":" + std::to_string(++number) + ": ", text);
+            const auto offset = static_cast<int32_t>(code.bytes.size());
             if (!line.AtEnd()) Assemble(line);
+            if (std::ssize(code.bytes) > offset)
+                code.lineTable.insert(code.lineTable.end(), {offset, character});
+            character += std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; }) + 1;
         }
+        code.source = listing.text;
         FinishFunction();
         ResolveLabels();
         return std::move(code);

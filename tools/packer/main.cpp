@@ -31,6 +31,8 @@ int main(int argumentCount, char** arguments) {
         const std::filesystem::path dataFile = arguments[2];
         for (const packer::SideFile& file : game.PackSideFiles())
             WriteFile(dataFile.parent_path() / file.name, file.bytes);
+        const auto debugFile = std::filesystem::path(dataFile).replace_extension(".wzdebug");
+        if (game.debugInformation) WriteFile(debugFile, game.PackDebugInformation());
         WriteFile(dataFile, game.Pack());
         return 0;
     } catch (const std::exception& fault) {

@@ -41,6 +41,12 @@ GameBuilder WithInstanceIds(GameBuilder game) {
 
 std::vector<uint8_t> GameBuilder::Pack() const { return GamePacker(*this).Pack(); }
 
+std::vector<uint8_t> GameBuilder::PackDebugInformation() const {
+    GamePacker packer(*this);
+    packer.Pack(); // which gives the code its numbers
+    return packer.PackDebugInformation();
+}
+
 GamePacker::GamePacker(const GameBuilder& description)
     : game(WithInstanceIds(description)), resources(game), code(game, writer, resources),
       pages(writer, game.largestPage, game.pageFormat), lastTileId(FIRST_TILE_ID - 1) {}
@@ -72,6 +78,14 @@ std::vector<uint8_t> GamePacker::Pack() {
     pages.WriteEntries();
     pages.WritePages();
     return writer.Finish();
+}
+
+std::vector<uint8_t> GamePacker::PackDebugInformation() const {
+    DataWriter file;
+    code.WriteDebugChunks(file);
+    file.Chunk("INST",
+               [&] { file.List(instanceCodeNames, [&](const std::string& name) { file.Text(name); }); });
+    return file.Finish();
 }
 
 void GamePacker::WriteHeader() {

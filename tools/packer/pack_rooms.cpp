@@ -119,7 +119,9 @@ void GamePacker::WriteInstance(const Room& room, const Instance& instance) {
     writer.Int32(instance.y);
     writer.Int32(resources.Find(ResourceKind::object, instance.object));
     writer.Int32(instance.id);
-    writer.Int32(code.FindOptional(name + "_Create", instance.creationCode));
+    const int creationCode = code.FindOptional(name + "_Create", instance.creationCode);
+    if (creationCode >= 0) instanceCodeNames.push_back(name + "_Create");
+    writer.Int32(creationCode);
     writer.Float(instance.scaleX);
     writer.Float(instance.scaleY);
     writer.Float(instance.imageSpeed);

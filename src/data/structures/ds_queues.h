@@ -14,6 +14,9 @@ class CDS_Stack final : public DsStructure {
     void Push(const RValue& value);
     RValue Pop();                                                            // undefined when it is empty
     const RValue* Top() const { return size ? &values[size - 1] : nullptr; } // null when it is empty
+    RValue* Get(int position) const { // from the top down; null outside
+        return position >= 0 && position < size ? &values[size - 1 - position] : nullptr;
+    }
     int Size() const { return size; }
     bool IsEmpty() const { return size == 0; }
     void Copy(const CDS_Stack& source);
@@ -37,6 +40,9 @@ class CDS_Queue final : public DsStructure {
     RValue Dequeue();                                                          // undefined when it is empty
     const RValue* Head() const { return IsEmpty() ? nullptr : &values[head]; } // null when it is empty
     const RValue* Tail() const { return IsEmpty() ? nullptr : &values[end - 1]; }
+    RValue* Get(int position) const { // from the head on; null outside
+        return position >= 0 && position < Size() ? &values[head + position] : nullptr;
+    }
     int Size() const { return end - head; }
     bool IsEmpty() const { return head == end; }
     void Copy(const CDS_Queue& source);
@@ -71,6 +77,8 @@ class CDS_Priority final : public DsStructure {
     RValue DeleteMin() { return IsEmpty() ? RValue::Real(0) : Remove(Best(lowest)); }
     RValue DeleteMax() { return IsEmpty() ? RValue::Real(0) : Remove(Best(highest)); }
 
+    RValue* Get(int place) const { return place >= 0 && place < count ? &values[place] : nullptr; }
+    const RValue& PriorityAt(int place) const { return priorities[place]; }
     int Size() const { return count; }
     bool IsEmpty() const { return count == 0; }
     void Copy(const CDS_Priority& source);

@@ -125,6 +125,13 @@ SurfaceEntry* GR_Surface_Get(int id) { return Surfaces().Find(id); }
 bool GR_Surface_Exists(int id) { return GR_Surface_Get(id) != nullptr; }
 int Surface_LiveCount() { return Surfaces().Count(); }
 
+std::vector<SurfaceEntry> GR_Surface_List() {
+    std::vector<SurfaceEntry> list;
+    for (const auto& node : Surfaces())
+        list.push_back(*node.value);
+    return list;
+}
+
 int GR_Surface_GetWidth(int id) {
     if (IsApplicationSurface(id)) return ApplicationSurface.width;
     const SurfaceEntry* surface = GR_Surface_Get(id);

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 class IBitmap;
 class TextureD3D;
@@ -28,6 +29,7 @@ int GR_Surface_GetWidth(int id);      // -1 when there is none
 int GR_Surface_GetHeight(int id);
 int GR_Surface_GetTexture(int id); // texture id, -1 when there is none
 int Surface_LiveCount();
+std::vector<SurfaceEntry> GR_Surface_List();
 extern bool NewSurfacesHaveDepth;
 
 // --- drawing into them ---

@@ -105,6 +105,7 @@ TextureEntry* GR_Texture_GetEntry(int id) {
                                                                             : nullptr;
 }
 
+int GR_Texture_TableSize() { return static_cast<int>(table.size()); }
 bool GR_Texture_Exists(int id) { return GR_Texture_GetEntry(id) != nullptr; }
 
 TextureD3D* GR_Texture_GetTexture(int id) {

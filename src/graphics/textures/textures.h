@@ -41,6 +41,7 @@ float GR_Texture_GetUMax(int id);
 float GR_Texture_GetVMax(int id);
 
 // --- all of them ---
+int GR_Texture_TableSize();           // free slots included
 void GR_Texture_FlushAll(bool force); // the device's copies; they come back on the next use
 void GR_Texture_ResetTable();
 void GR_Texture_FreeAll(); // surfaces included

@@ -22,7 +22,6 @@ namespace {
 
 std::vector<std::string> commandLine;
 bool dialogsAllowed = true;
-HostCrashHandler crashHandler = nullptr;
 
 // Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
 // the second time.
@@ -154,49 +153,7 @@ void* Host_ReserveMemory(size_t size) {
     return memory != MAP_FAILED ? memory : nullptr;
 }
 
-// --- crashes and debuggers --------------------------------------------------------------------------------
-
-namespace {
-
-const char* CrashName(int signal) {
-    switch (signal) {
-    case SIGSEGV:
-        return "segmentation fault";
-    case SIGBUS:
-        return "bus error";
-    case SIGFPE:
-        return "arithmetic error";
-    case SIGILL:
-        return "illegal instruction";
-    default:
-        return "aborted";
-    }
-}
-
-void OnCrash(int signal, siginfo_t* information, void*) {
-    // The system's own handling is back in force already, so a fault in here ends the process.
-    crashHandler({signal, CrashName(signal), information->si_addr});
-    // A faulty instruction runs again and fails again; a signal that was sent must be sent again.
-    if (information->si_code <= 0) raise(signal);
-}
-
-} // namespace
-
-void Host_InstallCrashHandler(HostCrashHandler handler) {
-    crashHandler = handler;
-    // A stack of its own, since the usual one may be what has run out.
-    static char handlerStack[256 * 1024];
-    stack_t stack{};
-    stack.ss_sp = handlerStack;
-    stack.ss_size = sizeof handlerStack;
-    sigaltstack(&stack, nullptr);
-
-    struct sigaction action {};
-    action.sa_sigaction = OnCrash;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESETHAND;
-    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT})
-        sigaction(signal, &action, nullptr);
-}
+// --- debuggers --------------------------------------------------------------------------------------------
 
 bool Host_DebuggerAttached() {
     std::ifstream status("/proc/self/status");

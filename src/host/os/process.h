@@ -1,4 +1,4 @@
-// The process as a whole: start-up of the host layer, command line, environment, and what a crash report or a
+// The process as a whole: start-up of the host layer, command line, environment, and what a
 // debugger wants to know. The program's entry calls Host_Start first and Host_Stop last; clock, threads and
 // files work without it.
 #pragma once
@@ -27,16 +27,6 @@ bool Host_HasDisplay(); // windows and dialogs can be seen
 // Headless runs switch dialogs off; they then answer as cancelled and leave their text in the log.
 void Host_AllowDialogs(bool allowed);
 bool Host_DialogsAllowed();
-
-// The handler runs on the crashing thread, with memory in an unknown state; on the main thread, whose stack
-// may have run out, it has a stack of its own. When it returns, the process dies as it would have without it.
-struct HostCrash {
-    int signal;
-    const char* name;    // "segmentation fault"
-    const void* address; // what could not be accessed, or the instruction that failed
-};
-using HostCrashHandler = void (*)(const HostCrash& crash);
-void Host_InstallCrashHandler(HostCrashHandler handler);
 
 size_t Host_StackBytesLeft(); // on the calling thread; cheap enough to ask on every call of a script
 size_t Host_HeapBytesInUse(); // by everybody in the process

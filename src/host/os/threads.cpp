@@ -11,6 +11,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include "host/os/crashes.h"
+
 namespace {
 
 constexpr int SpinsBeforeBlocking = 1024;
@@ -65,6 +67,7 @@ struct HostThread::State {
                              : state->priority == HostPriority::timeCritical ? -10
                                                                              : 0;
         if (niceness != 0) setpriority(PRIO_PROCESS, id_t(gettid()), niceness);
+        const HostCrashStack crashStack;
         state->result = state->routine(state->data);
         state->finished = true;
         Release(state);

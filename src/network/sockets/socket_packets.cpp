@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/consoles.h"
+#include "host/os/process.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
 #include "network/sockets/reliable_udp.h"
@@ -181,7 +182,9 @@ void wzSocket::CutPackets() {
             Packet_Measure(bytes, debugConnection, raw && !followsPacket ? SURE_HEADER_MATCH : 1);
         broken = packet.kind == PacketMeasure::ILLEGAL;
         if (packet.kind != PacketMeasure::WHOLE) return;
-        backlog = allowance <= 0;
+        // An event needs HttpMutex, which the main thread may hold while it waits for the debugger's thread.
+        const bool waitsForDialog = debugConnection && !Packet_IsForDebugger(bytes) && !Host_IsMainThread();
+        backlog = allowance <= 0 || waitsForDialog;
         if (backlog) return;
         --allowance;
         received.Consume(packet.size);

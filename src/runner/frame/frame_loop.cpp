@@ -6,9 +6,11 @@
 #include "audio/voices.h"
 #include "collision/collision_tree.h"
 #include "core/consoles.h"
+#include "core/profiler_marks.h"
 #include "core/time/timing.h"
 #include "data/buffers/buffer_table.h"
 #include "debug/debugger.h"
+#include "debug/profiler.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/window/window_services.h"
@@ -23,9 +25,11 @@
 #include "room/effects/layer_effects.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
+#include "runner/command_line.h"
 #include "runner/frame/frame_timing.h"
 #include "runner/frame/room_switching.h"
 #include "runner/frame/update_stages.h"
+#include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
 #include "runner/saves/game_saves.h"
 #include "runner/window/main_window.h"
@@ -38,7 +42,6 @@
 #include "value/collector/collector.h"
 
 bool GameRunning = false;
-bool DebuggerPause = false;
 int64_t Run_StepDelta = 0;
 bool Run_IsPaused = false;
 
@@ -74,11 +77,15 @@ void CheckPause() {
 }
 
 void ReadInput() {
+    const OverlaySection section(0xFF00FF00, "IO&Wuzu");
     IO_Update();
     CheckPause();
 }
 
-void Collect() { GC_CollectGenerations(-1); }
+void Collect() {
+    const OverlaySection section(0xFFFF0000, "Garbage Collector");
+    GC_CollectGenerations(-1);
+}
 
 bool IsFrozen() { return GameOptions_FreezeWhenInactive && !GameDisplay.focused && Host_HasDisplay(); }
 
@@ -107,11 +114,15 @@ void DoAStep() {
 
 void Run_Draw() {
     CRoom* room = Room_Current();
-    if (room) room->RemoveDeadInstances(false);
-    if (DrawEventsEnabled) {
-        DrawRoom();
-        UpdateActiveLists();
+    {
+        const OverlaySection section(0xFF00FFFF, "Draw");
+        if (room) room->RemoveDeadInstances(false);
+        if (DrawEventsEnabled) {
+            DrawRoom();
+            UpdateActiveLists();
+        }
     }
+    const OverlaySection section(0xFF008080, "Scroll");
     if (room) room->ScrollBackgrounds();
     Video_Update();
     UpdateActiveLists();
@@ -137,7 +148,9 @@ void PlayFrame() {
     ApplyWindowSize();
     DialogAsync_Update();
     Start_Frame();
+    Profiler::BeginStep();
     DoAStep();
+    Profiler::EndStep();
     VirtualKeys_Draw();
     End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);
     Run_HandleRoomChange();
@@ -148,13 +161,18 @@ void PlayFrame() {
 int Run_Frame() {
     constexpr int WITHOUT_A_GAME = 60;
     Arg_ResetStringScratch();
+    Profiler::BeginFrame();
     FrameTiming_WaitForFrame();
-    if (!GameRunning) return WITHOUT_A_GAME;
+    if (!GameRunning) {
+        Profiler::EndFrame();
+        return WITHOUT_A_GAME;
+    }
     FrameTiming_CountFrame();
     ScopedLock lock(g_pBufferMutex);
     try {
         Audio_Tick();
         if (!DebuggerPause) PlayFrame();
+        Profiler::EndFrame();
         if (GameRunning) Debug_Tick();
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());
@@ -165,6 +183,8 @@ int Run_Frame() {
 // --- what the game has asked for ---------------------------------------------------------------------------
 
 bool Run_HandleRoomChange() {
+    // The rest of the debugger's frame may have asked for another room.
+    if (Debug_IsRestartPending() && !Run_IsEnding()) RoomChangeRequest = ROOM_CHANGE_RESTART;
     switch (RoomChangeRequest) {
     case ROOM_CHANGE_NONE:
         return false;
@@ -174,6 +194,7 @@ bool Run_HandleRoomChange() {
         return true;
     case ROOM_CHANGE_RESTART:
         Run_EndGame();
+        Debug_RestoreBreakpointsIfPending();
         StartGame();
         Gamepad_RepostConnected();
         return false;
@@ -193,13 +214,14 @@ void Run_Start() {
     GameRunning = true;
     GC_SetGameRunning(true);
     StartGame();
-    DebuggerPause = false;
     Runner_ProcessMessages();
     OutputConsole.Output("**********************************.\n");
     OutputConsole.Output("Entering main loop.\n");
     OutputConsole.Output("**********************************.\n");
     FrameTiming_Start();
     LastStep = Timing_Time();
+    if (!GameHeader_DebuggerDisabled) Profiler::Init(CommandLine.profileFile, CommandLine.profileSeconds);
+    Debug_EnterMainLoop();
 }
 
 void Run_EndGame() {

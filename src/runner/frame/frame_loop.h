@@ -4,10 +4,8 @@
 
 #include <cstdint>
 
-extern bool GameRunning;   // from the first room to the end of the game
-extern bool DebuggerPause; // frames then serve the debugger alone
+extern bool GameRunning; // from the first room to the end of the game
 extern int Run_FramesLastSecond;
-extern int64_t Run_WorkTime;  // microseconds that the last frame took, without the waiting
 extern int64_t Run_StepDelta; // microseconds between the beginnings of the last two steps
 extern bool Run_IsPaused;     // for the one step after the player has turned to another program
 

@@ -8,6 +8,7 @@
 #include "core/profiler_marks.h"
 #include "core/time/game_speed.h"
 #include "core/time/timing.h"
+#include "debug/profiler.h"
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
 #include "object/time/time_sources.h"
@@ -18,7 +19,6 @@
 
 bool FrameLimiting = true;
 int Run_FramesLastSecond = 0;
-int64_t Run_WorkTime = 0;
 
 namespace {
 
@@ -52,9 +52,9 @@ int CountScreenFrames(int framesPerSecond) {
     return std::abs(ratio - whole) < TOLERANCE && whole < TOO_MANY ? static_cast<int>(whole) : 0;
 }
 
-int64_t TimeLeft(const TargetRate& rate) {
+int64_t TimeLeft(const TargetRate& rate, int64_t workTime) {
     if (!rate.fixed) return 0;
-    const int64_t left = SECOND / rate.framesPerSecond - Run_WorkTime;
+    const int64_t left = SECOND / rate.framesPerSecond - workTime;
     return std::clamp<int64_t>(left, 0, SECOND);
 }
 
@@ -89,13 +89,14 @@ void FrameTiming_WaitForFrame() {
     TimeSources_AddRealTime(now - Entered);
     Entered = now;
     WorkBegan = std::min(WorkBegan, now); // a clock that was set back
-    Run_WorkTime = now - WorkBegan;
+    const int64_t workTime = now - WorkBegan - Profiler::LastFrameOverhead();
     const TargetRate rate = ChooseRate();
     GamePacing.targetRate = rate.framesPerSecond;
     if (!FrameLimiting) return;
 
+    const OverlaySection section(0xFF804040, "TimingWait");
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_ROOM_SPEED_SYNC);
-    const int64_t left = LetScreenPace(rate) ? 0 : TimeLeft(rate);
+    const int64_t left = LetScreenPace(rate) ? 0 : TimeLeft(rate, workTime);
     if (left == 0) return;
     Due = now + left;
     Timing_Sleep(Run_DeferredFree(left), true);

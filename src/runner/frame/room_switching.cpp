@@ -326,6 +326,7 @@ void ResetRunState() {
 }
 
 void Run_GetEngineInstances(EngineInstances& out) {
+    out.debugger = Debug_GetEvaluationInstance(); // it outlives the rooms
     if (!Room_Current()) return;
     out.layerScripts = LayerScriptInstance;
     out.cameraScripts = Cameras.scriptInstance;

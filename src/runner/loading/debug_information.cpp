@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "debug/upcalls.h"
 #include "runner/loading/chunks.h"
 #include "runner/loading/game_files.h"
 #include "script/game_code.h"
@@ -13,6 +14,7 @@ namespace {
 
 std::vector<uint8_t> Bytes; // the sources stay in here
 std::vector<std::vector<int32_t>> LineTables;
+std::vector<const char*> InstanceCodeNames;
 
 // A number for each code entry, which names one of the line tables that follow; -1 for none.
 void ReadLineTables(ByteReader chunk, const ByteReader& file) {
@@ -32,13 +34,14 @@ void ReadLineTables(ByteReader chunk, const ByteReader& file) {
     }
 }
 
-void ReadSources(ByteReader chunk, const ByteReader& file) {
-    GameCode.sources.resize(chunk.ReadCount(sizeof(uint32_t)));
-    for (const char*& source : GameCode.sources) {
+std::vector<const char*> ReadTexts(ByteReader chunk, const ByteReader& file) {
+    std::vector<const char*> texts(chunk.ReadCount(sizeof(uint32_t)));
+    for (const char*& text : texts) {
         const uint32_t record = chunk.ReadUInt32();
-        const uint32_t text = record ? file.At(record).ReadUInt32() : 0;
-        source = text ? file.TextAt(text) : nullptr;
+        const uint32_t offset = record ? file.At(record).ReadUInt32() : 0;
+        text = offset ? file.TextAt(offset) : nullptr;
     }
+    return texts;
 }
 
 } // namespace
@@ -55,7 +58,8 @@ void DebugInformation_Load(const std::string& gameFile) {
             StartupConsole.Output("Process Chunk: %s   %d\n", chunk.kind.c_str(), static_cast<int>(length));
             if (length == 0) continue;
             if (chunk.kind == "DBGI") ReadLineTables(chunk.contents, file);
-            if (chunk.kind == "SCPT") ReadSources(chunk.contents, file);
+            if (chunk.kind == "SCPT") GameCode.sources = ReadTexts(chunk.contents, file);
+            if (chunk.kind == "INST") InstanceCodeNames = ReadTexts(chunk.contents, file);
         }
     } catch (const DamagedData& damage) {
         DebugConsole.Output("The game's debug information is damaged: %s\n", damage.what());
@@ -67,6 +71,13 @@ void DebugInformation_Free() {
     GameCode.lineTables.clear();
     GameCode.sources.clear();
     LineTables.clear();
+    InstanceCodeNames.clear();
     Bytes.clear();
     Debug_ForgetSourceLines();
+}
+
+std::span<const uint8_t> DebugInformation_Bytes() { return Bytes; }
+
+const char* DebugInformation_InstanceCodeName(int number) {
+    return number < std::ssize(InstanceCodeNames) ? InstanceCodeNames[number] : nullptr;
 }

@@ -8,6 +8,7 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
+#include "debug/overlay.h"
 #include "files/formats/ini_file.h"
 #include "files/sandbox.h"
 #include "graphics/drawing/primitives.h"
@@ -134,7 +135,7 @@ void Options_ReadIni(const std::string& path) {
         SleepMargin = std::max(number("Windows", "SleepMargin", SleepMargin), 0);
     if (number("DEFAULT", "Debug", 0) != 0) {
         PhysicsAssert_Install();
-        DebugConsole.Output("The debug overlay is not available yet\n");
+        DebugOverlayFlags = OVERLAY_BARS;
     }
     ExtensionOptions = ini;
     for (const IniSection& section : ini.Sections())

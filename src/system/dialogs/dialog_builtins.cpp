@@ -29,7 +29,11 @@ void TellDebugger(const char* event) {
 
 // While the game stands still. The keys that were used in the dialog do not reach the game.
 struct ModalScope {
-    ~ModalScope() { IO_Clear(); }
+    ModalScope() { Debug_StartThread(); }
+    ~ModalScope() {
+        Debug_StopThread();
+        IO_Clear();
+    }
 };
 
 // --- modal ---

@@ -178,3 +178,9 @@ void GCFreeList::WorkOff() {
         chain = {};
     }
 }
+
+WZObjectBase* GC_FindObject(uint64_t address) {
+    for (int slot = 0; slot < Collector.table.Slots(); ++slot)
+        if (reinterpret_cast<uintptr_t>(Collector.table[slot]) == address) return Collector.table[slot];
+    return nullptr;
+}

@@ -37,6 +37,9 @@ constexpr bool Object_IsPooledKind(ObjectKind kind) {
     return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
 }
 
+// Null unless an object that has not gone away lies there. Looks at all of them: for the debugger.
+WZObjectBase* GC_FindObject(uint64_t address);
+
 // --- for the collector's sweep ---
 
 // Objects that nobody can reach any more. FreeBatch hands them over; the next batch begins when the thread is

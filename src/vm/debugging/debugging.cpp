@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "core/time/timing.h"
+#include "host/os/process.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/game_code.h"
@@ -28,27 +29,22 @@ constexpr int64_t MICROSECONDS_PER_TICK = 500000;
 // Long scripts must not leave the debugger waiting.
 void Poll() {
     static int instructions = 0;
-    if (!Debug_IsConnected() || !Debug_IsPolling() || ++instructions <= INSTRUCTIONS_PER_POLL) return;
+    if (++instructions <= INSTRUCTIONS_PER_POLL) return;
     instructions = 0;
     if (Timing_Time() - Debug_LastTick() > MICROSECONDS_PER_TICK) Debug_Tick();
 }
 
-bool StepEndsHere(const VMCallRecord& record, int position) {
-    if (VM_Step.kind < 0 || !record.entry || !record.entry->source) return false;
-    const char* source = record.entry->source;
-    const LineTableEntry* entry = Debug_FindLineEntry(record.entry->lineTable.get(), position);
-    const bool otherSource = source != VM_Step.source;
-    if (!otherSource && Debug_GetSourceLine(entry, source) == VM_Step.line) return false;
-    if (VM_Step.kind == VMSTEPPING_INTO) return true;
-    return VM_CallDepth() <= VM_Step.depth && (VM_Step.kind != VMSTEPPING_OUT || otherSource);
+int LineAt(const CCode& entry, int position) {
+    return Debug_GetSourceLine(Debug_FindLineEntry(entry.lineTable.get(), position), entry.source);
 }
 
-void Stop() {
-    Profiler_SetPaused(true);
-    // The debugger works on the game's own instructions.
-    Breakpoints_Unpatch();
-    if (Debug_IsConnected()) Debug_PausedLoop();
-    Breakpoints_Apply();
+bool StepEndsHere(const VMCallRecord& record, int position) {
+    if (VM_Step.kind < 0 || !record.entry || !record.entry->source || !record.entry->lineTable) return false;
+    const bool otherCode = record.entry->index != VM_Step.code;
+    if (!otherCode && LineAt(*record.entry, position) == VM_Step.line) return false;
+    if (VM_Step.kind == VMSTEPPING_INTO) return true;
+    const int depth = VM_CallDepth();
+    return depth < VM_Step.depth || (depth == VM_Step.depth && (VM_Step.kind != VMSTEPPING_OUT || otherCode));
 }
 
 bool BreaksAt(const uint8_t* place) {
@@ -57,21 +53,50 @@ bool BreaksAt(const uint8_t* place) {
     return word == VM_BREAK_WORD && Breakpoint_ShouldStop(place);
 }
 
+// While the debugger's own code runs, with all that it calls. Nobody could pause that, so it has bounds.
+struct DebugRun {
+    int instructionsLeft = 5'000'000;
+    bool cutShort = false;
+};
+DebugRun* CurrentDebugRun = nullptr;
+
+// Beside a dialog the main thread holds locks that functions need, and only it can draw.
+bool MayCall(const VMCallRecord& record) {
+    constexpr size_t SPARE_BYTES = 1 << 20; // a stack that ran out would end the process
+    return Host_IsMainThread() && Host_StackBytesLeft() > SPARE_BYTES &&
+           (record.arguments - VM_Stack.low) * sizeof(RValue) > SPARE_BYTES;
+}
+
+void CheckDebugRun(const VMCallRecord& record, int position) {
+    const uint8_t opcode = record.function->code->At(position).Opcode();
+    const bool calls = opcode == VMOP_CALL || opcode == VMOP_CALL_VALUE;
+    DebugRun& run = *CurrentDebugRun;
+    run.cutShort = run.cutShort || --run.instructionsLeft < 0 || (calls && !MayCall(record));
+    if (run.cutShort) throw VMCodeEnded{};
+}
+
 } // namespace
 
 const VMStep* VM_TraceStep(VMExecFrame& frame, const VMStep* step) {
     const VMCallRecord& record = *frame.record;
     const int position = record.function->OriginOf(step).position;
-    Poll();
-    const bool stepEnds = StepEndsHere(record, position);
-    if (VM_PauseRequested || stepEnds) {
-        VM_PauseRequested = false;
-        VM_Step.kind = VMSTEPPING_NONE;
-        Stop();
-    } else if (BreaksAt(record.function->code->source + position)) {
-        Stop();
+    if (CurrentDebugRun) {
+        CheckDebugRun(record, position);
+        return step + 1;
     }
+    Poll();
+    if (VM_PauseRequested || StepEndsHere(record, position) ||
+        BreaksAt(record.function->code->source + position))
+        Debug_PausedLoop();
     return step + 1;
+}
+
+void VM_BeginStep(int kind) {
+    VM_Step = {.kind = kind, .depth = VM_CallDepth()};
+    VMCallView call;
+    if (VM_Calls({&call, 1}) == 0 || !call.entry) return;
+    VM_Step.code = call.entry->index;
+    VM_Step.line = LineAt(*call.entry, call.position);
 }
 
 // --- what is running --------------------------------------------------------------------------------------
@@ -84,11 +109,12 @@ int VM_CallDepth() {
     return depth;
 }
 
-std::vector<VMCallView> VM_Calls() {
-    std::vector<VMCallView> calls;
+size_t VM_Calls(std::span<VMCallView> room) {
+    size_t count = 0;
     for (const VMExecFrame* frame = VM_CurrentFrame; frame; frame = frame->caller)
-        for (const VMCallRecord* record = frame->record; record; record = record->caller)
-            calls.push_back({.entry = record->entry,
+        for (const VMCallRecord* record = frame->record; record; record = record->caller) {
+            if (count == room.size()) return count;
+            room[count++] = {.entry = record->entry,
                              .code = record->function->code->source,
                              .position = record->function->OriginOf(record->step).position,
                              .self = record->self,
@@ -96,9 +122,24 @@ std::vector<VMCallView> VM_Calls() {
                              .arguments = record->arguments,
                              .argumentCount = record->argumentCount,
                              .beginsRun = !record->caller,
-                             .record = record});
-    return calls;
+                             .record = record};
+        }
+    return count;
 }
+
+std::vector<std::pair<int, const RValue*>> VM_Locals(const VMCallView& call) {
+    auto& record = const_cast<VMCallRecord&>(*call.record);
+    std::vector<std::pair<int, const RValue*>> locals;
+    for (size_t i = 0; i < record.function->localIds.size(); ++i)
+        locals.emplace_back(record.function->localIds[i], &record.Local(static_cast<int>(i)));
+    if (const WZObjectBase* object = record.LocalsObject(); object && object->Variables())
+        for (const VariableMap::Entry& entry : *object->Variables())
+            locals.emplace_back(entry.key, entry.value);
+    std::erase_if(locals, [](const auto& local) { return local.second->kind == VALUE_UNSET; });
+    return locals;
+}
+
+// --- code of the debugger's own ---------------------------------------------------------------------------
 
 namespace {
 
@@ -119,34 +160,24 @@ void CopyFromStruct(VMCallRecord& record, const WZObjectBase* locals) {
 
 } // namespace
 
-void VM_CopyLocals(const VMCallView& call, RValue& locals) {
-    auto& record = const_cast<VMCallRecord&>(*call.record);
-    WZObjectBase* copy = Locals_Create(std::max(GameCode.maxLocalCount, 1));
-    locals = RValue::Object(copy);
-    CopyToStruct(record, copy);
-    const WZObjectBase* object = record.LocalsObject();
-    if (!object || !object->Variables()) return;
-    OwnerScope owner(copy);
-    for (const VariableMap::Entry& entry : *object->Variables())
-        RValue_Assign(copy->GetOrAddVar(entry.key), *entry.value);
-}
-
-// --- code of the debugger's own ---------------------------------------------------------------------------
-
-void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
+bool VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
                      WZObjectBase* other, RValue& result) {
-    struct Strings {
-        explicit Strings(std::span<const char* const> strings) : before(VM_DebugStrings) {
+    struct Scope {
+        explicit Scope(std::span<const char* const> strings) {
             VM_DebugStrings = strings;
+            CurrentDebugRun = &run;
         }
-        ~Strings() { VM_DebugStrings = before; }
-        std::span<const char* const> before;
-    } visible(strings);
+        ~Scope() {
+            VM_DebugStrings = {};
+            CurrentDebugRun = nullptr;
+        }
+        DebugRun run;
+    } scope(strings);
 
     code.Prepare();
     VMFunction* function =
-        code.decoded ? code.decoded->FunctionAt(0, 0, VMLocalsPlace::IN_OBJECT, false) : nullptr;
-    if (!function) return;
+        code.decoded ? code.decoded->FunctionAt(0, 0, VMLocalsPlace::IN_OBJECT, true) : nullptr;
+    if (!function) return false;
     VMCallRecord* paused = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
     WZObjectBase* existing = paused ? paused->LocalsObject() : nullptr;
     WZObjectBase* locals = existing ? existing : Locals_Create(std::max(GameCode.maxLocalCount, 1));
@@ -155,7 +186,7 @@ void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObj
         VMRun run(&result, VM_ArgumentCount, VM_ArgumentArea);
         run.Run({.function = function, .self = self, .other = other, .locals = locals});
     }
-    if (existing) return;
-    if (paused) CopyFromStruct(*paused, locals);
-    WZObjectBase::Dispose(locals);
+    if (paused && !existing) CopyFromStruct(*paused, locals);
+    if (!existing) WZObjectBase::Dispose(locals);
+    return !scope.run.cutShort;
 }

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "value/rvalue.h"
@@ -21,10 +22,11 @@ enum VMStepping { VMSTEPPING_NONE = -1, VMSTEPPING_INTO = 0, VMSTEPPING_OVER = 1
 struct VMStepRequest {
     int kind = VMSTEPPING_NONE;
     int line = -1; // where the step began
-    const char* source = nullptr;
+    int code = -1; // the entry's index
     int depth = 0; // VM_CallDepth at that moment
 };
 extern VMStepRequest VM_Step;
+void VM_BeginStep(int kind); // from where the innermost function stands
 
 // How many functions are running, over all nested runs of the interpreter.
 int VM_CallDepth();
@@ -41,15 +43,18 @@ struct VMCallView {
     bool beginsRun = false; // the engine called it, not another interpreted function
     const VMCallRecord* record = nullptr;
 };
-std::vector<VMCallView> VM_Calls(); // innermost first
+// Innermost first, as many as there is room for. Answers their number. Takes no memory.
+size_t VM_Calls(std::span<VMCallView> room);
 
-// Makes `locals` a struct that holds copies of the function's local variables.
-void VM_CopyLocals(const VMCallView& call, RValue& locals);
+// The function's local variables that have a value, with their ids.
+std::vector<std::pair<int, const RValue*>> VM_Locals(const VMCallView& call);
 
 // The texts of the debugger's code that is running.
 extern std::span<const char* const> VM_DebugStrings;
 
 // Runs code of the debugger in the place of the innermost function, whose locals it may read and write.
 // `strings` is what its ".ds" pushes refer to. `result` stays as it is when the code leaves no value.
-void VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
+// Nothing stops in it, and no handler of the game gets its exceptions. False when it had to be cut short: it
+// did not come to an end, or made a call on another thread than the main thread.
+bool VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
                      WZObjectBase* other, RValue& result);

@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <set>
 
+#include "host/os/crashes.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
 
