@@ -30,10 +30,9 @@ packer::GameBuilder CrowdGame() {
 
 struct Crowd {
     explicit Crowd(int64_t count) {
-        game.Frames(1);
         for (int number = 0; number < count; ++number)
             Instance_CreateAtDepth(PLAYER, float(200 + number % 50 * 20), float(number / 50 * 20), 0);
-        game.Frames(2);
+        game.Frames(3);
         sync.SaveFrame();
     }
 

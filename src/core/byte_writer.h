@@ -22,6 +22,7 @@ class ByteWriter {
         WriteBytes({reinterpret_cast<const uint8_t*>(text), std::strlen(text) + 1});
     }
 
+    void Clear() { size = 0; } // keeps its memory
     size_t Size() const { return size; }
     std::span<const uint8_t> Bytes() const { return {room.data(), size}; }
 

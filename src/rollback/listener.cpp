@@ -35,6 +35,9 @@ class ZVSessionListener final : public SessionListener {
         return true;
     }
     bool HandleEvent(const SessionEvent& event) override;
+
+  private:
+    ByteWriter writer; // kept: fresh memory for every frame would cost more than filling it
 };
 
 // --- states: the frame, the instances, everybody's last inputs, the random generator -----------------------
@@ -88,7 +91,8 @@ void Rollback_LogStateSummary(StateBlock state) {
 }
 
 bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
-    ByteWriter writer, ids;
+    ByteWriter ids;
+    writer.Clear();
     writer.Write(Rollback.currentFrame);
     if (!RollbackState_SaveInstances(writer, ids)) return false;
     writer.WriteBytes(RollbackInput_LastInputs());

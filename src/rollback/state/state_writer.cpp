@@ -103,13 +103,14 @@ void RollbackWriter::WriteObject(const WZObjectBase* object) {
 }
 
 bool RollbackWriter::WriteReference(const WZObjectBase& object) {
-    if (const auto* known = indices.Find(&object)) {
+    const auto address = reinterpret_cast<uintptr_t>(&object);
+    if (const auto* known = indices.Find(address)) {
         out.Write(uint8_t(REFERENCE_KNOWN), known->value);
         return false;
     }
     complete = complete && RollbackState_CanGoDeeper();
     out.Write(uint8_t(REFERENCE_NEW), indices.Count());
-    indices.Insert(&object, indices.Count());
+    indices.Insert(address, indices.Count());
     return complete;
 }
 

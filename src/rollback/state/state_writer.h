@@ -27,7 +27,7 @@ class RollbackWriter {
 
     ByteWriter& out;
     const CInstance* current = nullptr;
-    CRobinHoodMap<const WZObjectBase*, int32_t> indices;
+    CRobinHoodMap<uint64_t, int32_t> indices; // by address, as a number: its hash scatters neighbours better
     std::unordered_map<const CScript*, int32_t> functionIds; // finding one means a search of all scripts
     std::vector<const VariableMap::Entry*> variables;        // of the objects that are being written
     bool complete = true;
