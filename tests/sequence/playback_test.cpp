@@ -315,6 +315,13 @@ TEST(SequenceLife, GameCodeMayDoAnythingInItsEvents) {
     played.Frames(1);
     EXPECT_EQ(steps, 3);
 
+    Set(inner, "event_step", -1);
+    Set(inner, "event_clean_up", MethodOf([](const Value&) { Error_Raise("oh"); }));
+    const Value failing = Play(inner);
+    played.Frames(1);
+    Check({{"layer_sequence_destroy", {failing}, "error: oh"}});
+    EXPECT_EQ(Count(ACTOR) + CountVoices() + CountEmitters(), 0);
+
     Set(inner, "event_clean_up", MethodOf([](const Value&) { Play("inner"); }));
     Play(inner);
     Call("layer_destroy", {"Stage"});

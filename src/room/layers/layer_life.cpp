@@ -88,7 +88,12 @@ void Layer_ReleaseElementRuntime(CRoom& room, LayerElement& element) {
     } else if (const auto* sequence = Element_As<LayerSequenceElement>(&element)) {
         const int id = sequence->instanceID;
         room.RemoveSequenceElementId(element.id);
-        SequenceInstance_PerformEvent(id, EVENT_CLEAN_UP, 0);
+        try {
+            SequenceInstance_PerformEvent(id, EVENT_CLEAN_UP, 0);
+        } catch (...) {
+            SequenceInstance_Destroy(id); // nobody would come back for its sounds and instances
+            throw;
+        }
         SequenceInstance_Destroy(id);
     }
 }
