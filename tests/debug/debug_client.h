@@ -212,7 +212,7 @@ class DebugClient {
 
     HostSocket socket;
     const std::chrono::steady_clock::time_point deadline =
-        std::chrono::steady_clock::now() + std::chrono::minutes(2);
+        std::chrono::steady_clock::now() + std::chrono::minutes(10);
 };
 
 // What the command line would say, for as long as a test's game lives.

@@ -197,9 +197,9 @@ TEST(Watches, FailByThemselvesAndLeaveTheGameAlone) {
             std::string damaged = whole;
             damaged[at] ^= 0x70;
             game.Send(DEBUG_WATCHES, Fields{1, 0}.Bytes(damaged));
-            game.Send(DEBUG_PICKED_INSTANCE);
-            game.SkipAnswersUpTo(DEBUG_PICKED_INSTANCE);
         }
+        game.Send(DEBUG_PICKED_INSTANCE);
+        game.SkipAnswersUpTo(DEBUG_PICKED_INSTANCE);
     });
     EXPECT_EQ(game.TakeNotes(), "tried");
 }

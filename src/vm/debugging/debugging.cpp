@@ -85,7 +85,7 @@ const VMStep* VM_TraceStep(VMExecFrame& frame, const VMStep* step) {
         return step + 1;
     }
     Poll();
-    if (VM_PauseRequested || StepEndsHere(record, position) ||
+    if (std::exchange(VM_PauseRequested, false) || StepEndsHere(record, position) ||
         BreaksAt(record.function->code->source + position))
         Debug_PausedLoop();
     return step + 1;
