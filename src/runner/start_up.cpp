@@ -128,7 +128,7 @@ bool Nothing() { return true; } // only the log's readers expect the step
 
 struct Preparation {
     const char* logLine;
-    bool (*run)(); // null: not built yet
+    bool (*run)();
     const char* failure;
 };
 constexpr Preparation PREPARATIONS[] = {
@@ -144,7 +144,6 @@ bool PrepareGame() {
     Audio_Init(CommandLine.audioOff, GameOptions_Audio);
     ResetRunState();
     for (const Preparation& preparation : PREPARATIONS) {
-        if (!preparation.run) continue;
         StartupConsole.Output("%s", preparation.logLine);
         if (!preparation.run()) return Fail(preparation.failure);
     }

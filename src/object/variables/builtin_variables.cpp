@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "object/variables/variable_order.h"
-#include "script/errors.h"
 #include "script/upcalls.h"
 #include "value/conversions.h"
 #include "value/upcalls.h"
@@ -31,19 +30,10 @@ using RowsByName = std::unordered_map<std::string_view, const BuiltinVariableRow
 
 bool Exists(int index) { return index >= 0 && index < Variable_BuiltIn_Count(); }
 
-bool IsMissing(const BuiltInVariable& variable) {
-    if (variable.getter) return false;
-    Error_Raise("%s is not available yet", variable.name.c_str());
-    return true;
-}
-
 void Register(const std::vector<VariableName>& names, const RowsByName& rows) {
     for (const VariableName& variable : names) {
-        const auto row = rows.find(variable.name);
-        const bool known = row != rows.end();
-        Variables.push_back({variable.name, known ? row->second->getter : nullptr,
-                             known ? row->second->setter : nullptr,
-                             variable.readOnly || (known && !row->second->setter)});
+        const BuiltinVariableRow& row = *rows.at(variable.name);
+        Variables.push_back({variable.name, row.getter, row.setter, variable.readOnly || !row.setter});
     }
 }
 
@@ -105,13 +95,13 @@ bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue&
     if (!Exists(index)) return false;
     const BuiltInVariable& variable = Variables[index];
     if (IsOfInstance(index) && !Object_AsInstance(self)) return ReadFromStruct(variable, result);
-    return !IsMissing(variable) && variable.getter(Object_AsCaller(self), arrayIndex, result);
+    return variable.getter(Object_AsCaller(self), arrayIndex, result);
 }
 
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value) {
     if (!Variable_BuiltIn_CanSet(index) || (IsOfInstance(index) && !Object_AsInstance(self))) return false;
     const BuiltInVariable& variable = Variables[index];
-    return !IsMissing(variable) && variable.setter(Object_AsCaller(self), arrayIndex, value);
+    return variable.setter(Object_AsCaller(self), arrayIndex, value);
 }
 
 // --- values ------------------------------------------------------------------------------------------------

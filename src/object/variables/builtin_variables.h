@@ -5,7 +5,7 @@
 // A variable's routines live with what it tells about. Folders above this one (room, input, runner ...) end
 // their file of variables with a table of rows, as they do for built-in functions;
 // runner/registration/variable_tables.cpp gathers the tables and the registry puts their rows behind the
-// names. A name that no table has yet keeps its place and says "NAME is not available yet".
+// names. Every name of the order has a row.
 #pragma once
 
 #include <cstdint>

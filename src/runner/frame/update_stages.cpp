@@ -89,7 +89,7 @@ void Collide() {
     if (!Room_Current()->physicsWorld) HandleCollision();
 }
 
-// Games rely on this order. What is null belongs to folders that are not built yet.
+// Games rely on this order.
 constexpr void (*STAGES[])() = {
     [] { HandleStep(STEP_BEGIN); },
     Network_Update,
@@ -122,7 +122,6 @@ void Run_Update() {
         if (instance->IsAlive()) BeginInstance(instance);
     room->UpdateLayers();
     for (void (*stage)() : STAGES) {
-        if (!stage) continue;
         stage();
         UpdateActiveLists();
         if (RoomChangeRequest != ROOM_CHANGE_NONE) return;

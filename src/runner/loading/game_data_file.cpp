@@ -88,51 +88,49 @@ bool EmbeddedImages_Load(ByteReader chunk, const ByteReader& file) {
 
 struct ChunkKind {
     const char* id;
-    ChunkReader firstPass;  // null: nothing to do
-    ChunkReader secondPass; // null: nobody reads this kind yet
-    const char* content;    // for the log, as long as nobody does
+    ChunkReader firstPass;
+    ChunkReader secondPass;
 };
 
-// Whoever builds the reader of a kind puts it into the row.
 constexpr ChunkKind CHUNK_KINDS[] = {
-    {"GEN8", Header_Enter, Header_Load, ""},
-    {"GEN7", Header_Enter, Header_Load, ""},
-    {"GENL", Header_Enter, Header_Load, ""},
-    {"STRG", Strings_Load, Skip, ""},
-    {"CODE", CodeEntries_Load, Instructions_Load, ""},
-    {"VARI", VARI_Load, Skip, ""},
-    {"FUNC", nullptr, Function_Load, ""},
-    {"SCPT", nullptr, Script_Load, ""},
-    {"GLOB", nullptr, GlobalScripts_Load, ""},
-    {"ZVEN", nullptr, GameEndScripts_Load, ""},
-    {"OPTN", nullptr, Option_Load, ""},
-    {"LANG", nullptr, Language_Load, ""},
-    {"EXTN", nullptr, Extension_Load, ""},
-    {"SOND", nullptr, Audio_Load, ""},
-    {"AGRP", nullptr, AudioGroups_LoadIfWanted, ""},
-    {"AUDO", nullptr, SoundData_Load, ""},
-    {"SPRT", nullptr, Sprite_Load, ""},
-    {"BGND", nullptr, Background_Load, ""},
-    {"FONT", nullptr, Font_Load, ""},
-    {"TAGS", nullptr, Tags_Load, ""},
-    {"PATH", nullptr, Path_Load, ""},
-    {"TMLN", nullptr, TimeLine_Load, ""},
-    {"OBJT", nullptr, Object_Load, ""},
-    {"ROOM", nullptr, Room_Load, ""},
-    {"SHDR", nullptr, Shader_Load, ""},
-    {"FEDS", nullptr, FX_Load, ""},
-    {"ACRV", nullptr, AnimCurve_Load, ""},
-    {"SEQN", nullptr, Sequence_Load, ""},
-    {"TPAG", nullptr, TexturePages_LoadEntries, ""},
-    {"TGIN", nullptr, TextureGroup_Load, ""},
-    {"TXTR", nullptr, Texture_Load, ""},
-    {"EMBI", nullptr, EmbeddedImages_Load, ""},
-    {"NINE", nullptr, NineSlice_Load, ""},
-    {"DAFL", nullptr, Skip, ""},
-    {"HELP", nullptr, Skip, ""},
-    {"RASP", nullptr, Skip, ""},
-    {"PSPS", nullptr, Skip, ""},
-    {"STAT", nullptr, Skip, ""},
+    {"GEN8", Header_Enter, Header_Load},
+    {"GEN7", Header_Enter, Header_Load},
+    {"GENL", Header_Enter, Header_Load},
+    {"STRG", Strings_Load, Skip},
+    {"CODE", CodeEntries_Load, Instructions_Load},
+    {"VARI", VARI_Load, Skip},
+    {"FUNC", Skip, Function_Load},
+    {"SCPT", Skip, Script_Load},
+    {"GLOB", Skip, GlobalScripts_Load},
+    {"ZVEN", Skip, GameEndScripts_Load},
+    {"OPTN", Skip, Option_Load},
+    {"LANG", Skip, Language_Load},
+    {"EXTN", Skip, Extension_Load},
+    {"SOND", Skip, Audio_Load},
+    {"AGRP", Skip, AudioGroups_LoadIfWanted},
+    {"AUDO", Skip, SoundData_Load},
+    {"SPRT", Skip, Sprite_Load},
+    {"BGND", Skip, Background_Load},
+    {"FONT", Skip, Font_Load},
+    {"TAGS", Skip, Tags_Load},
+    {"PATH", Skip, Path_Load},
+    {"TMLN", Skip, TimeLine_Load},
+    {"OBJT", Skip, Object_Load},
+    {"ROOM", Skip, Room_Load},
+    {"SHDR", Skip, Shader_Load},
+    {"FEDS", Skip, FX_Load},
+    {"ACRV", Skip, AnimCurve_Load},
+    {"SEQN", Skip, Sequence_Load},
+    {"TPAG", Skip, TexturePages_LoadEntries},
+    {"TGIN", Skip, TextureGroup_Load},
+    {"TXTR", Skip, Texture_Load},
+    {"EMBI", Skip, EmbeddedImages_Load},
+    {"NINE", Skip, NineSlice_Load},
+    {"DAFL", Skip, Skip},
+    {"HELP", Skip, Skip},
+    {"RASP", Skip, Skip},
+    {"PSPS", Skip, Skip},
+    {"STAT", Skip, Skip},
 };
 
 const ChunkKind* FindKind(const std::string& id) {
@@ -174,8 +172,7 @@ bool Code_Load(uint8_t* image, size_t size) {
         const ByteReader file(image, size, "data file");
         for (const DataChunk& chunk : OpenImage(image, size)) {
             const ChunkKind* kind = FindKind(chunk.kind);
-            if (chunk.contents.Remaining() > 0 && kind && kind->firstPass)
-                kind->firstPass(chunk.contents, file);
+            if (chunk.contents.Remaining() > 0 && kind) kind->firstPass(chunk.contents, file);
         }
         return true;
     } catch (const DamagedData& damage) {
@@ -228,10 +225,6 @@ bool ReadChunk(const DataChunk& chunk, const ByteReader& file) {
         std::memcpy(&number, chunk.kind.data(), sizeof number);
         DebugConsole.Output("unknown Chunk %s:%d\n", chunk.kind.c_str(), number);
         return false;
-    }
-    if (!kind->secondPass) {
-        DebugConsole.Output("This game has %s, which are not available yet\n", kind->content);
-        return true;
     }
     return kind->secondPass(chunk.contents, file);
 }

@@ -1,5 +1,5 @@
 // The one fixed order of all built-in functions. A function's place in it is its id, so a name is never
-// moved, and a new one goes to the end of its family. Function_Registration puts the routines behind the
+// moved, and a new one goes to the end of its family. InitZVLFunctions puts the routines behind the
 // names.
 #pragma once
 

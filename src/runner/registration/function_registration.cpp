@@ -10,7 +10,6 @@
 #include "runner/registration/function_order.h"
 #include "runner/registration/function_tables.h"
 #include "script/builtin_functions.h"
-#include "script/errors.h"
 #include "system/builtin_tables.h"
 
 namespace {
@@ -23,10 +22,6 @@ RoutinesByName CollectRoutines() {
         for (const BuiltinRow& row : table)
             routines.emplace(row.name, row.routine);
     return routines;
-}
-
-void NotAvailableYet(RValue&, CInstance*, CInstance*, int, RValue*) {
-    Error_Raise("%s is not available yet", CurrentBuiltin ? CurrentBuiltin->name.c_str() : "This function");
 }
 
 bool Exists(FunctionCondition condition, const GameTraits& game) {
@@ -47,7 +42,7 @@ void RegisterFamily(const FunctionFamily& family, const RoutinesByName& routines
         auto found = routines.find(function.name);
         BuiltinRoutine routine =
             found != routines.end() ? found->second : OtherPlatform_FindRoutine(function.name);
-        Function_Add(function.name.c_str(), routine ? routine : NotAvailableYet, function.argumentCount);
+        Function_Add(function.name.c_str(), routine, function.argumentCount);
     }
 }
 

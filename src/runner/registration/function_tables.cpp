@@ -1,6 +1,5 @@
 // To put a folder's functions into the game's hands: include the folder's builtin_tables.h here and add its
-// tables to the list. The order of this list means nothing, ids come from function_order.cpp. A name that no
-// table has yet is registered all the same and says "NAME is not available yet" when a game calls it.
+// tables to the list. The order of this list means nothing, ids come from function_order.cpp.
 #include "runner/registration/function_tables.h"
 
 #include "audio/builtin_tables.h"

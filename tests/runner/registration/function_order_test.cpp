@@ -3,8 +3,11 @@
 
 #include <gmock/gmock.h>
 
+#include "object/variables/variable_order.h"
 #include "runner/registration/function_order.h"
 #include "runner/registration/function_tables.h"
+#include "runner/registration/variable_tables.h"
+#include "system/builtin_tables.h"
 
 using testing::IsEmpty;
 
@@ -42,6 +45,36 @@ TEST(FunctionOrder, EveryTableRowHasItsPlace) {
     EXPECT_THAT(missing, IsEmpty()) << "names of folder tables that function_order.cpp lacks";
     EXPECT_THAT(otherCount, IsEmpty()) << "names whose argument count differs from function_order.cpp";
     EXPECT_THAT(offeredTwice, IsEmpty()) << "names that two folder tables offer";
+}
+
+TEST(FunctionOrder, EveryNameHasARoutine) {
+    std::set<std::string> offered;
+    for (BuiltinTable table : Function_Tables())
+        for (const BuiltinRow& row : table)
+            if (row.routine) offered.insert(row.name);
+    std::vector<std::string> duplicates, without;
+    for (const auto& [name, argumentCount] : OrderedNames(duplicates))
+        if (!offered.contains(name) && !OtherPlatform_FindRoutine(name)) without.push_back(name);
+    EXPECT_THAT(without, IsEmpty()) << "names of function_order.cpp that no folder table offers";
+}
+
+TEST(VariableOrder, EveryNameHasOneRowThatReadsItAndWritesItUnlessItIsReadOnly) {
+    std::map<std::string, BuiltinVariableRow> rows;
+    for (BuiltinVariableTable table : Variable_Tables())
+        for (const BuiltinVariableRow& row : table)
+            EXPECT_TRUE(rows.emplace(row.name, row).second) << row.name << " is offered twice";
+    const VariableOrder order = Variable_Order();
+    std::set<std::string> ordered;
+    for (const std::vector<VariableName>& names : {order.ofInstances, order.ofTheGame}) {
+        for (const VariableName& variable : names) {
+            ordered.insert(variable.name);
+            const BuiltinVariableRow& row = rows[variable.name];
+            EXPECT_TRUE(row.getter) << variable.name << " cannot be read";
+            EXPECT_TRUE(row.setter || variable.readOnly) << variable.name << " cannot be written";
+        }
+    }
+    for (const auto& [name, row] : rows)
+        EXPECT_TRUE(ordered.contains(name)) << name << " has no place in variable_order.cpp";
 }
 
 TEST(FunctionOrder, FamiliesAreComplete) {
