@@ -120,6 +120,17 @@ bool Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head) {
     return true;
 }
 
+bool Sequence_MoveHead(const CSequence& sequence, float stride, SequenceHead& head) {
+    head.position += stride * head.direction;
+    // So little before the start would be rounded to the end, and pass for a whole round.
+    if (head.position < 0 && head.position + sequence.length == sequence.length) head.position = 0;
+    const bool wrapped = Sequence_WrapHeadPosition(sequence, head);
+    // A bounce tells the way on, which a negative stride would turn straight back into the same end.
+    if (wrapped && stride < 0 && sequence.loopmode == PLAY_BACK_AND_FORTH && sequence.length > 0)
+        head.direction = -head.direction;
+    return wrapped;
+}
+
 float Sequence_WrapTime(const CSequence& sequence, float time) {
     SequenceHead head{time};
     Sequence_WrapHeadPosition(sequence, head);

@@ -6,7 +6,7 @@
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/time/game_speed.h"
-#include "data/structures/ds_maps.h"
+#include "object/event_data.h"
 #include "object/events.h"
 #include "object/upcalls.h"
 #include "skeleton/upcalls.h"
@@ -102,32 +102,6 @@ bool CSkeletonInstance::Recompute(const SkeletonPose& pose, const CSprite* sprit
 
 namespace {
 
-// What event_data reads while an event of the animation runs. Game code may destroy the map itself, and get
-// another one of the same number.
-class EventMap {
-  public:
-    explicit EventMap(const rig::PassedEvent& passed)
-        : map(DsMap_CreateWithValues({{"name", passed.event->name.c_str()},
-                                      {"track", passed.track},
-                                      {"integer", passed.event->integer},
-                                      {"float", passed.event->number},
-                                      {"string", passed.event->text.c_str()}})),
-          outer(std::exchange(EventDataMap, map)) {
-        const ScopedLock lock(DsMutex);
-        DsMap_Get(map)->belongsToEvent = true;
-    }
-    ~EventMap() {
-        EventDataMap = outer;
-        const ScopedLock lock(DsMutex);
-        if (const CDS_Map* left = DsMap_Get(map); left && left->belongsToEvent) DsMaps.Take(map);
-    }
-    EventMap(const EventMap&) = delete;
-    EventMap& operator=(const EventMap&) = delete;
-
-  private:
-    const int32_t map, outer;
-};
-
 class FlagScope {
   public:
     explicit FlagScope(bool& flag) : flag(flag) { flag = true; }
@@ -146,7 +120,11 @@ void CSkeletonInstance::RunEvents(CInstance* instance) {
     CInstance* listener = g_pDrawInstance;
     for (const rig::PassedEvent& passed : std::exchange(passedEvents, {})) {
         if (!listener) break;
-        const EventMap map(passed);
+        const ScopedEventData data({{"name", passed.event->name.c_str()},
+                                    {"track", passed.track},
+                                    {"integer", passed.event->integer},
+                                    {"float", passed.event->number},
+                                    {"string", passed.event->text.c_str()}});
         Instance_PerformEvent(listener, listener, EVENT_OTHER, OTHER_ANIMATION_EVENT);
     }
     if (instance) Instance_PerformEvent(instance, instance, EVENT_OTHER, OTHER_ANIMATION_UPDATE);

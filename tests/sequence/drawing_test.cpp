@@ -2,7 +2,9 @@
 #include "graphics/device/render_state.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
+#include "object/instance.h"
 #include "sequence/sequence_game.h"
+#include "skeleton/walker.h"
 #include "support/pictured_game.h"
 
 namespace {
@@ -140,6 +142,34 @@ TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
     }
     EXPECT_EQ(colours[0] + " " + colours[1] + " " + colours[2] + " " + colours[3],
               "rggbbr gbrgbr bbbbbb bbrbbb");
+}
+
+TEST(SequenceDrawing, ASkeletonMovesWithTheHead) {
+    packer::GameBuilder game = PictureGame({{.tracks = {Sprite("spr_walker", 20, 50)}}});
+    game.sprites.push_back(WalkerSprite());
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    for (const bool raised : {true, false}) { // the tip of its tail, at the middle and the end of a round
+        played.Frames(15);
+        const Picture picture = Seen();
+        EXPECT_EQ(picture.At(38, 30) != picture.At(90, 90), raised);
+        EXPECT_EQ(picture.At(48, 40) != picture.At(90, 90), !raised);
+    }
+}
+
+TEST(SequenceDrawing, TheCopyOfItsInstanceIsSeenWithoutIt) {
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {Showing(TrackKind::instance, "obj_actor", 0, 60, {Steady("position", {7, 8})})}}});
+    game.objects[ACTOR].sprite = "spr_lights";
+    PicturedGame played(game);
+    const Value element = Play(0);
+    played.Frames(1);
+    std::string error;
+    CallFunction("instance_copy", {0}, error, CInstance_FindById(InstanceOf(element).firstNode->instanceID));
+    Call("layer_sequence_destroy", {element});
+    played.Frames(1);
+    const Picture picture = Seen();
+    EXPECT_NE(picture.At(7, 8), picture.At(90, 90));
 }
 
 } // namespace

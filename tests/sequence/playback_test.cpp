@@ -37,6 +37,8 @@ TEST(SequencePlayback, HeadsAndMessagesFollowTheMode) {
         {Playback::bounce, 0, 1, 1, "1 2 3 4 3 2 1 0 1 2", "a b c d b c a"},
         {Playback::bounce, 1, 1, 2, "3 3 1 1 3", "b c d b c a b c"},
         {Playback::bounce, 2, 1, 0, "2 2 2", ""},
+        {Playback::bounce, 1, 1, -1, "0 1 2 3 4 3 2", "a b c d"},
+        {Playback::once, 1, 1, -1, "0 0 0", "a"},
     };
     packer::GameBuilder game = SequenceGame();
     for (const Playback mode : {Playback::once, Playback::loop, Playback::bounce})
@@ -69,6 +71,20 @@ TEST(SequencePlayback, HeadsAndMessagesFollowTheMode) {
            {"layer_sequence_is_finished", {once}, "0"},
            {"sequence_instance_exists", {0}, "true"},
            {"sequence_instance_exists", {1}, "false"}});
+}
+
+TEST(SequencePlayback, AHeadThatIsEasedToAStopPassesNothing) {
+    PlayedGame played(
+        SequenceGame({{.length = 60, .playback = Playback::bounce, .messages = {{10, {"bounce"}}}},
+                      {.length = 60, .playback = Playback::loop, .messages = {{10, {"loop"}}}}}));
+    const Value bouncing = Play(0), looping = Play(1);
+    Call("layer_sequence_headpos", {bouncing, 40});
+    Call("layer_sequence_speedscale", {looping, -1e-6});
+    for (double scale = 1; scale > 1e-7; scale /= 2) {
+        Call("layer_sequence_speedscale", {bouncing, scale});
+        played.Frames(1);
+    }
+    EXPECT_EQ(played.TakeNotes(), "");
 }
 
 TEST(SequencePlayback, EventsComeInTheOrderOfTheFrame) {

@@ -51,7 +51,8 @@ void instance_copy(RValue& result, CInstance* self, CInstance*, int, RValue* arg
     auto* copy = new CInstance(original->x, original->y, id, original->object_index, true);
     copy->CopyFrom(*original, true);
     copy->id = id;
-    copy->Set(INSTANCE_ON_LAYER, false);
+    // No sequence knows the copy, so it must not wait for one to draw it.
+    copy->Set(INSTANCE_ON_LAYER | INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE, false);
     Instance_JoinRoom(copy, nullptr);
     if (copy->Has(INSTANCE_DEACTIVATED)) copy->Deactivate(); // so that the room moves it to its list
     if (Arg_GetBool(args, 0)) {

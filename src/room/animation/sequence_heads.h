@@ -12,6 +12,8 @@ struct SequenceHead {
 float Sequence_GetStride(const CSequence& sequence); // frames in one step of the game
 // By its playback mode. True when the head was beyond an end.
 bool Sequence_WrapHeadPosition(const CSequence& sequence, SequenceHead& head);
+// One step in its direction, or with a negative stride against it; answers the same.
+bool Sequence_MoveHead(const CSequence& sequence, float stride, SequenceHead& head);
 
 // The frame at a position, -1 for none. False for a sequence that tells nothing of frames.
 bool Sequence_GetSpriteFrame(const CSequence& sequence, float position, float& frame);

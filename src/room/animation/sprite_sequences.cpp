@@ -40,8 +40,7 @@ void Follow(const CSprite& sprite, float imageIndex, SequenceHead& head) {
 // `findElement` tells the id that messages name; few sprites have any.
 bool Move(const CSequence& sequence, double stride, SequenceHead& head, auto findElement) {
     const float from = head.position;
-    head.position += static_cast<float>(stride * head.direction);
-    const bool wrapped = Sequence_WrapHeadPosition(sequence, head);
+    const bool wrapped = Sequence_MoveHead(sequence, static_cast<float>(stride), head);
     if (Sequence_HasMessages(sequence))
         Sequence_QueueSpriteMessages(sequence, findElement(), from,
                                      {head.position, stride < 0 ? -head.direction : head.direction}, wrapped);

@@ -18,8 +18,7 @@ void asset_get_type(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     result = RValue::Real(Asset_FindByName(Arg_GetString(args, 0)).type);
 }
 
-// --- arguments; each of these answers nothing after it has complained
-// ---------------------------------------
+// --- arguments; each of these answers nothing after it has complained --------------------------------------
 
 bool HasCount(int argc, int least, int most, const char* function) {
     if (argc < least || argc > most) Error_Raise("%s() - wrong number of arguments", function);

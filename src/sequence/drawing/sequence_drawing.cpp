@@ -12,6 +12,7 @@
 #include "sequence/drawing/clip_masks.h"
 #include "sequence/playback/nested_keys.h"
 #include "sequence/playback/sequence_instances.h"
+#include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_drawing.h"
 #include "text/text_drawing.h"
 #include "text/text_layout.h"
@@ -169,7 +170,10 @@ class SequencePainter {
         if (!sprite) return;
         const Scale scale = sprite->DrawsNineSlices() ? TakeScale(node, world) : Scale{};
         UseMatrix(world);
-        SpriteDraw(sprite, ChooseFrame(*sprite, shown, node, key), float(sprite->xOrigin) * scale.x + layerX,
+        float frame = ChooseFrame(*sprite, shown, node, key);
+        // A skeleton that no instance plays is asked for a time, in seconds.
+        if (sprite->skeleton && Skeleton_FrameRate(sprite) > 0) frame /= Skeleton_FrameRate(sprite);
+        SpriteDraw(sprite, frame, float(sprite->xOrigin) * scale.x + layerX,
                    float(sprite->yOrigin) * scale.y + layerY, scale.x, scale.y, 0, ColourOf(node),
                    AlphaOf(node));
     }

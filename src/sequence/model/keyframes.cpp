@@ -107,8 +107,9 @@ KeyframeRanges CKeyFrameStore::FindKeyframeRange(int32_t mode, float length, con
     };
     const bool forward = travel.direction > 0;
     const bool metAnEnd = travel.wrapped || (forward ? travel.to < travel.from : travel.to > travel.from);
-    const float behind = forward ? 0 : length, ahead = forward ? length : 0;          // the two ends
-    const bool fellShort = std::abs(travel.to - travel.from) < 0.99f * travel.stride; // it has turned
+    const float behind = forward ? 0 : length, ahead = forward ? length : 0; // the two ends
+    // It has turned, unless it is so slow that rounding has eaten into its stride.
+    const bool fellShort = std::abs(travel.to - travel.from) < 0.99f * travel.stride - length * FLT_EPSILON;
     KeyframeRanges ranges;
     if (mode == PLAY_LOOP && metAnEnd) {
         if (travel.from != ahead) ranges[0] = find(travel.from, ahead, travel.direction, true);

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "data/structures/ds_maps.h"
+#include "object/event_data.h"
 #include "object/events.h"
 #include "room/live_room.h"
 #include "room/upcalls.h"
@@ -89,33 +89,13 @@ void QueuePassed(std::vector<Passed<Source>>& queue, const CKeyFrameStore& store
     }
 }
 
-// What event_data names during one broadcast. Game code may destroy the map, and make another in its place.
-class BroadcastData {
-  public:
-    BroadcastData(const char* kind, int32_t id, const char* text)
-        : index(DsMap_CreateWithValues({{"event_type", kind}, {"element_id", id}, {"message", text}})) {
-        const ScopedLock lock(DsMutex);
-        DsMap_Get(index)->belongsToEvent = true;
-        EventDataMap = index;
-    }
-    ~BroadcastData() {
-        const ScopedLock lock(DsMutex);
-        if (const CDS_Map* map = DsMaps.Get(index); map && map->belongsToEvent) DsMaps.Take(index);
-        EventDataMap = -1;
-    }
-    BroadcastData(const BroadcastData&) = delete;
-    BroadcastData& operator=(const BroadcastData&) = delete;
-
-  private:
-    const int32_t index;
-};
-
 void Broadcast(const MessageQueue& queue, const char* kind) {
     for (size_t place = 0; place < queue.size(); ++place) {
         const auto [keyframe, id] = queue[place];
         const auto* key = keyframe->FirstKey<CMessageEventKey>();
         for (size_t text = 0; key && text < key->events.size(); ++text) { // receivers may edit the key
-            const BroadcastData data(kind, id, key->events[text].c_str());
+            const ScopedEventData data(
+                {{"event_type", kind}, {"element_id", id}, {"message", key->events[text].c_str()}});
             SequenceInstances_PerformEvent(Room_Current(), EVENT_OTHER, OTHER_BROADCAST_MESSAGE);
             EventPass().Perform(EVENT_OTHER, OTHER_BROADCAST_MESSAGE);
         }
@@ -125,7 +105,8 @@ void Broadcast(const MessageQueue& queue, const char* kind) {
 } // namespace
 
 void Sequence_QueueEvents(CSequenceInstance& instance, const CSequence& sequence, float stride) {
-    if (stride == 0 && !instance.wrapped) return; // a key is passed when the head leaves it
+    // A key is passed when the head leaves it.
+    if (instance.headPosition == instance.prevHeadPosition && !instance.wrapped) return;
     const HeadTravel travel{.from = instance.prevHeadPosition,
                             .to = instance.headPosition,
                             .direction = stride < 0 ? -instance.headDirection : instance.headDirection,

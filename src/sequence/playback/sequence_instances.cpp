@@ -243,8 +243,8 @@ void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
 
     const bool running = instance.IsRunning();
     const float stride = running ? instance.speedScale * Sequence_GetStride(*sequence) : 0;
-    SequenceHead head{instance.headPosition + stride * instance.headDirection, instance.headDirection};
-    instance.wrapped = Sequence_WrapHeadPosition(*sequence, head);
+    SequenceHead head{instance.headPosition, instance.headDirection};
+    instance.wrapped = Sequence_MoveHead(*sequence, stride, head);
     instance.prevHeadPosition = std::exchange(instance.headPosition, head.position);
     instance.headDirection = head.direction;
     const bool finished = instance.wrapped && sequence->loopmode == PLAY_ONCE;
