@@ -2,6 +2,7 @@
 
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/textures.h"
 #include "packer/vector_data.h"
 #include "sprite/sprites.h"
 #include "sprite/vector/vector_sprites.h"
@@ -119,4 +120,44 @@ TEST(VectorSprites, ChangeColoursAndLeaveTheStateAsItWas) {
     sprite.DrawTiled(1, 5, 5, 1, 1, true, false, 0, 0, 100, 100, 0xFFFFFF, 1);
     VertexBuilder_Flush();
     EXPECT_NEAR(recorder->draws.back().As<ColourVertex>()[0].x, 105, 0.01) << "the fourth in the row";
+}
+
+TEST(VectorSprites, TakeFillsFromPagesAndLeaveOutWhatCannotBeDrawn) {
+    packer::GameBuilder description = BadgeGame();
+    description.sprites[0].shapes = {{Box(0, 0, 2, 2, {.picture = packer::DrawPicture({"yy", "yy"})})}};
+    description.sprites.push_back({.name = "spr_page", .frames = {packer::DrawPicture({"rr", "rr"})}});
+    PlayedGame game(description);
+    CSprite& sprite = *Sprite_Get(0);
+    auto* recorder = static_cast<GpuRecorder*>(GR_Device());
+    recorder->recording = true;
+    const auto draw = [&] {
+        recorder->draws.clear();
+        sprite.DrawVector(0, 0, 0, 0, 0, 1, 1, 0, 0xFFFFFF, 1);
+        VertexBuilder_Flush();
+    };
+    for (VectorItem& item : sprite.vector->items)
+        item.pageEntry = 0;
+    draw();
+    EXPECT_TRUE(recorder->draws.empty()) << "it has no such entry";
+
+    sprite.frameEntries = Sprite_Get(1)->frameEntries;
+    draw();
+    ASSERT_EQ(recorder->draws.size(), 1u);
+    const auto corners = recorder->draws[0].As<TexturedVertex>();
+    const TPageEntry& entry = *sprite.frameEntries[0];
+    const TextureEntry& page = *GR_Texture_GetEntry(entry.texture);
+    EXPECT_NEAR(corners[0].u / page.texelWidth, entry.x, 0.01);
+    EXPECT_NEAR(corners[2].v / page.texelHeight, entry.y + 2, 0.01);
+
+    const auto shape = std::ranges::find_if(sprite.vector->items,
+                                            [](const VectorItem& item) { return !item.groups.empty(); });
+    VectorMesh& area = shape->groups[0].subshapes[0].area;
+    area.points.resize(65536);
+    area.fringeOffsets.resize(65537);
+    EXPECT_EQ(LogOf(draw), "");
+    VectorEdges.on = true;
+    EXPECT_EQ(LogOf(draw), "SWF subshape has too many aa verts!!\n");
+    area.points.resize(65537);
+    EXPECT_EQ(LogOf(draw), "SWF subshape has too many verts!!\n");
+    EXPECT_TRUE(recorder->draws.empty());
 }
