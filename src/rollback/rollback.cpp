@@ -8,6 +8,7 @@
 #include "rollback/input_records.h"
 #include "rollback/state/room_state.h"
 #include "rollback/upcalls.h"
+#include "room/live_room.h"
 #include "room/room_changes.h"
 #include "script/variables.h"
 
@@ -31,26 +32,36 @@ struct RunningStep {
     const std::shared_ptr<RollbackSession> session = Rollback.session;
 };
 
-// A frame is drawn once however often it is played, so drawing must leave no trace in the game.
-class DrawingScope {
+// What happens once, however often a frame is played, must not use up the game's chances.
+class DrawRandomScope {
   public:
-    DrawingScope() {
+    DrawRandomScope() {
         Random_SaveState(gameRandom);
         Random_RestoreState(Rollback.drawRandom);
+    }
+    ~DrawRandomScope() {
+        Random_SaveState(Rollback.drawRandom);
+        Random_RestoreState(gameRandom);
+    }
+    DrawRandomScope(const DrawRandomScope&) = delete;
+    DrawRandomScope& operator=(const DrawRandomScope&) = delete;
+
+  private:
+    RandomState gameRandom;
+};
+
+// Drawing must leave no trace in the managed instances.
+struct DrawingScope {
+    DrawingScope() {
         ++ManagedDrawCounter;
         ++VariableWriteGuard;
     }
     ~DrawingScope() {
         --VariableWriteGuard;
         --ManagedDrawCounter;
-        Random_SaveState(Rollback.drawRandom);
-        Random_RestoreState(gameRandom);
     }
     DrawingScope(const DrawingScope&) = delete;
     DrawingScope& operator=(const DrawingScope&) = delete;
-
-  private:
-    RandomState gameRandom;
 };
 
 void Leave() {
@@ -60,6 +71,13 @@ void Leave() {
     RollbackInput_Clear();
 }
 
+// They were held back in case a frame was taken back. Without a session no frame is counted, so they would
+// wait for the end of the room.
+void FinishPendingDestroys() {
+    Run_SetRollbackManaged(false);
+    if (CRoom* room = Room_Current()) room->RemoveDeadInstances(true);
+}
+
 void Play(const RunningStep& step) {
     step.stages.readInput();
     const RollbackResult submitted =
@@ -67,6 +85,9 @@ void Play(const RunningStep& step) {
     const bool hasEnded = step.stages.handleRoomChange();
     if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
     if (submitted == RollbackResult::Ok) Rollback_AdvanceFrame();
+    const DrawRandomScope chances;
+    // Left to the draw stage, their late Destroy and Clean Up events could not even set their own variables.
+    if (CRoom* room = Room_Current()) room->RemoveDeadInstances(false);
     const DrawingScope drawing;
     step.stages.draw();
 }
@@ -74,6 +95,7 @@ void Play(const RunningStep& step) {
 void Rollback_Step(const FrameFunctions& stages) {
     if (Rollback.leaveRequested) {
         DebugConsole.Output("reset_game_state\n");
+        FinishPendingDestroys();
         return Leave();
     }
     const RunningStep step(stages);

@@ -114,7 +114,7 @@ void JoinGame(RValue& result, CInstance* self, CInstance*, int, RValue*) {
 
 void LeaveGame(RValue&, CInstance*, CInstance*, int, RValue*) {
     DebugConsole.Output("rollback_leave_game.\n");
-    Rollback.leaveRequested = true;
+    if (Rollback.session) Rollback.leaveRequested = true; // or the wish would end the next session
 }
 
 // --- in the session ----------------------------------------------------------------------------------------

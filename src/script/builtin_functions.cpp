@@ -34,6 +34,7 @@ void Function_FreeAll() {
     BuiltinFunctions.shrink_to_fit();
     IndexByName().clear();
     CurrentBuiltin = nullptr;
+    ValidatingMode = true; // as the routines that the next game registers
 }
 
 void Function_GetInfo(int index, const char*& name, BuiltinRoutine& routine, int& argumentCount) {

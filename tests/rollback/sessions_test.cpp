@@ -3,6 +3,7 @@
 
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_state.h"
+#include "object/instance.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/skirmish.h"
@@ -72,6 +73,30 @@ TEST(Rollback, ASessionCreatesItsPlayersAndEndsWhenTheGameLeaves) {
     EXPECT_EQ(game.FrameNotes(), "");
     EXPECT_EQ(game.FrameNotes(), "0 0");
     Check({{"rollback_define_input_frame_delay", {2}, "undefined"}});
+}
+
+TEST(Rollback, ALateDestroyEventMaySetItsVariables) {
+    const Code destroy = Set("self.left", 7) + NoteValue("self.left") + Do("random", {1});
+    PlayedGame game(GameOf({{"Step", Do("instance_destroy")}, {"Destroy", destroy}},
+                           Do("rollback_define_player", {0}) + Do("rollback_start_game", {2})));
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(game.FrameNotes(70), "7 7");
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::Not(testing::HasSubstr("does not match")));
+}
+
+TEST(Rollback, LeavingEndsTheInstancesThatWereHeldBack) {
+    PlayedGame game(GameOf({{"Step", Do("instance_destroy")}, {"Destroy", Note("destroyed")}},
+                           Do("rollback_define_player", {0}) + Do("rollback_start_game", {2})));
+    EXPECT_EQ(game.FrameNotes(3), "");
+    Call("rollback_leave_game");
+    EXPECT_EQ(game.FrameNotes(), "destroyed destroyed");
+    EXPECT_EQ(PendingDestroyCount, 0);
+}
+
+TEST(Rollback, LeavingWithoutASessionDoesNotEndTheNextOne) {
+    PlayedGame game(GameOf({}, Do("rollback_leave_game") + Do("rollback_start_game", {2})));
+    game.Frames(3);
+    EXPECT_EQ(Rollback.currentFrame, 3);
 }
 
 TEST(Rollback, ARestartedGameFindsNoSession) {

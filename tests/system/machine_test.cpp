@@ -39,6 +39,17 @@ TEST_F(Machine, TheGuiAndThePacingAreSetAndRead) {
     EXPECT_EQ(std::tuple(Gui.guiMaximise, Gui.guiScaleX, Gui.guiOffsetX), std::tuple(true, 1, std::nullopt));
 }
 
+TEST(ReleaseMode, EndsWithItsGame) {
+    {
+        const PlayedGame game(EmptyGame());
+        Call("zvl_release_mode", {true});
+        Check({{"vertex_position", {99, 0, 0}, "undefined"}});
+    }
+    const PlayedGame next(EmptyGame());
+    EXPECT_TRUE(ValidatingMode);
+    Check({{"vertex_position", {99, 0, 0}, "error: VERTEX BUILDER: Illegal vertex buffer specified."}});
+}
+
 TEST_F(Machine, DigestsAreThoseThatGamesHaveStored) {
     std::ofstream(folder.path / "long") << std::string(1'000'000, 'a');
     Check({{"md5_string_utf8", {""}, "'d41d8cd98f00b204e9800998ecf8427e'"},

@@ -14,8 +14,7 @@ namespace {
 
 constexpr int32_t VERSION = 20817;
 
-// --- the file, which is packed as a whole
-// --------------------------------------------------------------------
+// --- the file, which is packed as a whole ------------------------------------------------------------------
 
 struct PlaybackHeader {
     RandomState random{};

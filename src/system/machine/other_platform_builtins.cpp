@@ -55,8 +55,7 @@ BuiltinRoutine OtherPlatform_FindRoutine(std::string_view name) {
     return nullptr;
 }
 
-// --- services that check their arguments, as they would where they work
-// --------------------------------------
+// --- services that check their arguments, as they would where they work ------------------------------------
 
 namespace {
 

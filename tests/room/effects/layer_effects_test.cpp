@@ -98,6 +98,45 @@ TEST(LayerEffects, DrawTheSamePictureAfterARestartAndALostDevice) {
     EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
 }
 
+// A filter of one layer brings its own surface. One of all that lies behind it has nothing to read then.
+TEST(LayerEffects, WithoutTheApplicationSurfaceOnlyFiltersOfOneLayerWork) {
+    packer::GameBuilder described = GameWithEffects({
+        {.name = "Plain", .sprites = {{.sprite = "spr_picture", .x = 20, .y = 20}}},
+        {.name = "filter_grey"},
+        {.name = "Tinted",
+         .effect = {{"_filter_tint"}},
+         .sprites = {{.sprite = "spr_picture", .x = 30, .y = 8}}},
+        {.name = "Ground", .background = {{.colour = 0xFF803010}}},
+    });
+    described.windowWidth = 240;
+    described.windowHeight = 64;
+    described.rooms[0].views = {
+        {.width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
+        {.x = 10, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+    PicturedGame game(described);
+    const auto window = [&] {
+        game.Frames(2);
+        Run_Draw(); // the end of a frame gives the picture away
+        const auto pixels = GR_ReadScreenPixels(0, 0, 240, 64);
+        return std::vector<uint32_t>(pixels.get(), pixels.get() + 240 * 64);
+    };
+    const auto isNear = [](uint32_t first, uint32_t second) {
+        return Pixel_Distance(first & 0xFFFFFF, second & 0xFFFFFF) <= 3;
+    };
+    const std::vector<uint32_t> greyed = window();
+    Call("layer_set_visible", {"filter_grey", false});
+    const std::vector<uint32_t> tinted = window();
+    ASSERT_FALSE(std::ranges::equal(greyed, tinted, isNear));
+
+    Call("layer_set_visible", {"filter_grey", true});
+    Call("application_surface_enable", {false});
+    EXPECT_TRUE(std::ranges::equal(window(), tinted, isNear));
+    Call("display_reset", {0, false});
+    EXPECT_TRUE(std::ranges::equal(window(), tinted, isNear));
+    Call("application_surface_enable", {true});
+    EXPECT_TRUE(std::ranges::equal(window(), greyed, isNear));
+}
+
 TEST(LayerEffects, ConstructorsAreCalledThroughTheirLife) {
     PlayedGame game(GameWithEffects({{.name = "Marked", .effect = {{"effect_marker"}}}, {.name = "Other"}}));
     EXPECT_EQ(game.FrameNotes(), "room_start step layer_begin layer_end");
