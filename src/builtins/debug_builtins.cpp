@@ -5,7 +5,6 @@
 #include "builtins/builtin_tables.h"
 #include "builtins/upcalls.h"
 #include "core/consoles.h"
-#include "core/game_format.h"
 #include "core/memory_manager.h"
 #include "script/methods.h"
 #include "script/reports/error_report.h"
@@ -20,9 +19,7 @@ namespace {
 
 constexpr int USER_MESSAGE = 1;
 
-void TellDebugger(const char* text) {
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(USER_MESSAGE, "%s", text);
-}
+void TellDebugger(const char* text) { Debug_PostEvent(USER_MESSAGE, "%s", text); }
 
 // Consoles cut what is too long for them.
 void Print(std::string_view text) {

@@ -25,8 +25,6 @@ extern uint32_t DebugOverlayFlags; // what the overlay shows
 
 // --- runner
 
-extern bool GameHeader_DebuggerDisabled;
-
 // How many things of one kind exist.
 struct ResourceCount {
     const char* label;  // as the log calls them

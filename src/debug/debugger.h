@@ -16,14 +16,15 @@ void Debug_EnterMainLoop();
 void Debug_Tick(); // serves the link once
 
 // For the tool's list of what has happened. Kinds: 1 a message of the game, 2 its life, 4 its graphics.
+// Older games, and those whose header says that they are not for debugging, have no such list.
 void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // From the debugger's wish for a restart until the old game has ended, nothing stops or ends the game.
 bool Debug_IsRestartPending();
 void Debug_RestoreBreakpointsIfPending();
 
-CInstance*
-Debug_GetEvaluationInstance(); // the self of watches while no game code runs; null before the first
+// The self of watches while no game code runs; null before the first.
+CInstance* Debug_GetEvaluationInstance();
 
 // While a modal dialog holds the main thread, another one serves a connected debugger.
 void Debug_StartThread();

@@ -11,6 +11,7 @@ void Runner_BringToFront();
 void Runner_RequestRestart(); // as game code does
 
 extern bool FrameLimiting; // off: the game runs as fast as it can
+extern bool GameHeader_DebuggerDisabled;
 extern int Run_FramesLastSecond;
 extern std::string Run_GameFilePath;
 

@@ -60,7 +60,6 @@ void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(pr
 // --- runner ----------------------------------------------------------------------------------------------
 
 GameWindowHeader Runner_GetWindowHeader();
-extern bool GameHeader_DebuggerDisabled;
 extern bool GameOptions_ShowCursor;
 
 // Frees what waits to be freed, for at most so many microseconds. Answers how many of them are left.

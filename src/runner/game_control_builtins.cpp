@@ -2,13 +2,11 @@
 #include <algorithm>
 
 #include "core/consoles.h"
-#include "core/game_format.h"
 #include "core/time/game_speed.h"
 #include "debug/debugger.h"
 #include "debug/upcalls.h"
 #include "room/room_changes.h"
 #include "runner/builtin_tables.h"
-#include "runner/loading/game_header.h"
 #include "runner/program.h"
 #include "runner/saves/game_saves.h"
 #include "script/errors.h"
@@ -127,7 +125,7 @@ constexpr BuiltinRow ROWS[] = {
 
 void Runner_RequestRestart() {
     RoomChangeRequest = ROOM_CHANGE_RESTART;
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "Game restarted");
+    Debug_PostEvent(2, "Game restarted");
 }
 
 BuiltinTable GameControl_Builtins() { return ROWS; }

@@ -97,6 +97,18 @@ TEST(Link, TheStatusTellsEverythingOnce) {
     EXPECT_TRUE(FrameLimiting);
 }
 
+TEST(Link, NoAnswerIsLostBehindAVeryLongOne) {
+    constexpr int CHUNK = 1024, CHUNKS = 3 * MOST_UNSENT_BYTES / CHUNK;
+    DebuggedGame game(QuietGame());
+    const int buffer = Buffer_Create(CHUNK, buffer_fixed, 1);
+    Fields chunks{CHUNKS};
+    for (int i = 0; i < CHUNKS; ++i)
+        chunks.Add(buffer).Add(0);
+    game.SendBytes(DebugPacket(DEBUG_BUFFERS, chunks) + DebugPacket(DEBUG_PICKED_INSTANCE, {}));
+    EXPECT_GT(game.NextAnswer(DEBUG_BUFFERS).Remaining(), size_t{CHUNKS} * CHUNK);
+    EXPECT_EQ(game.NextAnswer(DEBUG_PICKED_INSTANCE).ReadInt32(), -1);
+}
+
 TEST(Link, NoiseHarmsNothing) {
     DebuggedGame game(QuietGame());
     std::mt19937 random(30);

@@ -216,7 +216,8 @@ void Debug_Tick() {
 
 void Debug_PostEvent(int kind, const char* format, ...) {
     constexpr size_t MOST_EVENTS = 4096;
-    if (!Server || DebugLink.events.size() >= MOST_EVENTS) return;
+    if (!Server || !LayersEnabled || GameHeader_DebuggerDisabled) return;
+    if (DebugLink.events.size() >= MOST_EVENTS) return;
     char text[512];
     va_list values;
     va_start(values, format);

@@ -4,7 +4,6 @@
 #include <bit>
 
 #include "core/consoles.h"
-#include "core/game_format.h"
 #include "graphics/builtin_tables.h"
 #include "graphics/colours.h"
 #include "graphics/device/gpu_state_maps.h"
@@ -278,7 +277,7 @@ void draw_flush(RValue& result, CInstance*, CInstance*, int, RValue*) {
 void draw_texture_flush(RValue& result, CInstance*, CInstance*, int, RValue*) {
     VertexBuilder_Flush();
     GR_Texture_FlushAll(false);
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(4, "Flushed all textures");
+    Debug_PostEvent(4, "Flushed all textures");
     result = RValue::Real(0);
 }
 

@@ -1,5 +1,4 @@
 // Surfaces as game code sees them.
-#include "core/game_format.h"
 #include "graphics/builtin_tables.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
@@ -28,7 +27,6 @@ bool NeedSurface(int id) {
     return false;
 }
 
-bool DebuggerListens() { return LayersEnabled && !GameHeader_DebuggerDisabled; }
 constexpr int SurfaceEvent = 4;
 
 // --- making and freeing -----------------------------------------------------------------------------------
@@ -42,7 +40,7 @@ void surface_create(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     }
     int id = GR_Surface_Create(width, height);
     result = RValue::Real(id);
-    if (DebuggerListens()) Debug_PostEvent(SurfaceEvent, "Create %ix%i surface (id %i)", width, height, id);
+    Debug_PostEvent(SurfaceEvent, "Create %ix%i surface (id %i)", width, height, id);
 }
 
 void surface_create_ext(RValue& result, CInstance*, CInstance*, int, RValue*) {
@@ -57,7 +55,7 @@ void surface_free(RValue&, CInstance*, CInstance*, int, RValue* args) {
         return Error_Raise("Surface in use via surface_set_target(). It can not be freed until it has been "
                            "removed from the surface stack.");
     GR_Surface_Free(id);
-    if (DebuggerListens()) Debug_PostEvent(SurfaceEvent, "Free surface (id %i)", id);
+    Debug_PostEvent(SurfaceEvent, "Free surface (id %i)", id);
 }
 
 void surface_resize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -75,8 +73,7 @@ void surface_resize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     if (!GR_Surface_Exists(id)) return Error_Raise("Surface does not exist");
     if (!GR_Surface_Resize(id, width, height)) return;
     result = RValue::Real(1);
-    if (DebuggerListens())
-        Debug_PostEvent(SurfaceEvent, "Resize surface to %ix%i (id %i)", width, height, id);
+    Debug_PostEvent(SurfaceEvent, "Resize surface to %ix%i (id %i)", width, height, id);
 }
 
 void surface_exists(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -154,7 +154,11 @@ int wzSocket::Send(ByteSpan bytes) {
     if (connecting == CONNECTING_TCP) return -1;
     const int count = static_cast<int>(bytes.size());
     if (SendRest()) {
-        if (unsent.Size() + bytes.size() > MOST_UNSENT_BYTES) return -1;
+        // A debugger waits for each of its answers, and a single picture can be more than a game's peer is
+        // allowed.
+        constexpr size_t MOST_UNSENT_ANSWERS = 1 << 30;
+        const size_t most = debugConnection ? MOST_UNSENT_ANSWERS : MOST_UNSENT_BYTES;
+        if (unsent.Size() + bytes.size() > most) return -1;
         unsent.Append(bytes);
         return count;
     }

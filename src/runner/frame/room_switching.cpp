@@ -288,8 +288,7 @@ void GotoRoom(int32_t index, bool gameStarts) {
 // --- the game ----------------------------------------------------------------------------------------------
 
 void SwitchRoom(int32_t room) {
-    if (LayersEnabled && !GameHeader_DebuggerDisabled)
-        Debug_PostEvent(2, "Room switch from %s to %s", Room_Name(CurrentRoomIndex), Room_Name(room));
+    Debug_PostEvent(2, "Room switch from %s to %s", Room_Name(CurrentRoomIndex), Room_Name(room));
     EndRoom(false);
     GotoRoom(room, false);
 }

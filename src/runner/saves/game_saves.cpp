@@ -8,14 +8,11 @@
 #include "data/save_stream.h"
 #include "debug/debugger.h"
 #include "files/load_save.h"
-#include "runner/loading/game_header.h"
 #include "runner/saves/saved_game.h"
 
 namespace {
 
-void TellDebugger(const char* event) {
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(2, "%s", event);
-}
+void TellDebugger(const char* event) { Debug_PostEvent(2, "%s", event); }
 
 } // namespace
 

@@ -3,7 +3,6 @@
 
 #include "builtins/plain_routine.h"
 #include "core/consoles.h"
-#include "core/game_format.h"
 #include "debug/debugger.h"
 #include "input/input_state.h"
 #include "script/errors.h"
@@ -23,9 +22,7 @@ struct Shown : std::string {
     }
 };
 
-void TellDebugger(const char* event) {
-    if (LayersEnabled && !GameHeader_DebuggerDisabled) Debug_PostEvent(1, "%s", event);
-}
+void TellDebugger(const char* event) { Debug_PostEvent(1, "%s", event); }
 
 // While the game stands still. The keys that were used in the dialog do not reach the game.
 struct ModalScope {
