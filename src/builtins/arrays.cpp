@@ -86,13 +86,20 @@ void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& functionOrId, WZ
                   WZObjectBase* other) {
     RValue function = functionOrId;
     if (RValue_GetKind(function) != VALUE_OBJECT && !Function_BindId(function)) return;
-    std::vector<ScopedValue> elements;
+    std::vector<ScopedValue> kept; // the function may change the array
     for (int index = 0; index < array.length; ++index)
-        elements.push_back(ScopedValue::CopyOf(array.items[index]));
+        kept.push_back(ScopedValue::CopyOf(array.items[index]));
+    Elements elements(array.items, array.items + array.length);
+    CScriptRef* method = RValue_GetMethod(function);
     MergeSort(elements, [&](RValue& first, RValue& second) {
         ScopedValue answer;
-        RValue* arguments[] = {&first, &second};
-        Script_CallMethod(self, other, answer, 2, function, arguments);
+        if (method && method->script) {
+            ScopedValue copies[] = {ScopedValue::CopyOf(first), ScopedValue::CopyOf(second)};
+            Call_ScriptFunction(self, other, answer, method, 2, copies);
+        } else {
+            RValue* arguments[] = {&first, &second};
+            Script_CallMethod(self, other, answer, 2, function, arguments);
+        }
         return RValue_ToInt32(answer) > 0;
     });
 

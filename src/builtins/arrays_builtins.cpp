@@ -362,6 +362,18 @@ constexpr BuiltinRow TABLE[] = {
     {"@@array_set_owner@@", SetOwner, 1},
 };
 
+bool MayChange(const RValue* args) {
+    return IsArray(args[0]) && !(args[0].array->arrayFlags & ARRAY_IMMUTABLE);
+}
+
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "array_length", 1, Quick_Always>,
+    QUICK<TABLE, "array_length_1d", 1, Quick_Always>,
+    QUICK<TABLE, "array_push", 2, MayChange>,
+    QUICK<TABLE, "array_pop", 1, MayChange>,
+};
+
 } // namespace
 
 BuiltinTable Array_Builtins() { return TABLE; }
+QuickFormTable Array_QuickForms() { return QUICK_FORMS; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "script/builtin_row.h"
+#include "script/quick_forms.h"
 
 BuiltinTable Maths_Builtins();
 BuiltinTable Vector_Builtins(); // points, directions, dot products
@@ -14,3 +15,10 @@ BuiltinTable Variable_Builtins(); // by name, of globals, instances and structs
 BuiltinTable Method_Builtins();   // and weak references
 BuiltinTable Debug_Builtins();
 BuiltinTable Geometry_Builtins();
+
+QuickFormTable Maths_QuickForms();
+QuickFormTable Vector_QuickForms();
+QuickFormTable Random_QuickForms();
+QuickFormTable Type_QuickForms();
+QuickFormTable String_QuickForms();
+QuickFormTable Array_QuickForms();

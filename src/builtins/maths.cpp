@@ -8,18 +8,6 @@
 
 namespace {
 
-template<class IsBetter> int FindBest(const RValue* args, int count, IsBetter isBetter) {
-    int best = 0;
-    double bestNumber = Arg_GetReal(args, 0);
-    for (int index = 1; index < count; ++index) {
-        const double number = Arg_GetReal(args, index);
-        if (!isBetter(number, bestNumber)) continue;
-        best = index;
-        bestNumber = number;
-    }
-    return best;
-}
-
 void CopyBest(RValue& result, int count, RValue** args, int (*find)(const RValue*, int)) {
     if (count < 1) {
         RValue_Assign(result, RValue::Real(0));
@@ -32,13 +20,6 @@ void CopyBest(RValue& result, int count, RValue** args, int (*find)(const RValue
 }
 
 } // namespace
-
-int Math_FindMax(const RValue* args, int count) {
-    return FindBest(args, count, [](double number, double best) { return number > best; });
-}
-int Math_FindMin(const RValue* args, int count) {
-    return FindBest(args, count, [](double number, double best) { return number < best; });
-}
 
 void Math_Max(RValue& result, int count, RValue** args) { CopyBest(result, count, args, Math_FindMax); }
 void Math_Min(RValue& result, int count, RValue** args) { CopyBest(result, count, args, Math_FindMin); }

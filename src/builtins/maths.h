@@ -2,11 +2,24 @@
 // degrees counter-clockwise from the right, while y grows downwards.
 #pragma once
 
-struct RValue;
+#include <functional>
+
+#include "value/arguments.h"
 
 // The place of the argument that is the largest (smallest) as a number: the first one among equals.
-int Math_FindMax(const RValue* args, int count);
-int Math_FindMin(const RValue* args, int count);
+template<class IsBetter> int Math_FindBest(const RValue* args, int count) {
+    int best = 0;
+    double bestNumber = Arg_GetReal(args, 0);
+    for (int index = 1; index < count; ++index) {
+        const double number = Arg_GetReal(args, index);
+        if (!IsBetter()(number, bestNumber)) continue;
+        best = index;
+        bestNumber = number;
+    }
+    return best;
+}
+constexpr auto Math_FindMax = Math_FindBest<std::greater<>>;
+constexpr auto Math_FindMin = Math_FindBest<std::less<>>;
 
 // Make the result a copy of that argument, or 0 when there is none. These are for compiled code.
 void Math_Max(RValue& result, int count, RValue** args);

@@ -132,6 +132,20 @@ constexpr BuiltinRow TABLE[] = {
     {"median", Median, -1},
 };
 
+bool HasRoot(const RValue* args) { return args[0].kind == VALUE_REAL && args[0].real >= 0; }
+
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "abs", 1>,      QUICK<TABLE, "round", 1>,    QUICK<TABLE, "floor", 1>,
+    QUICK<TABLE, "ceil", 1>,     QUICK<TABLE, "sign", 1>,     QUICK<TABLE, "frac", 1>,
+    QUICK<TABLE, "sqr", 1>,      QUICK<TABLE, "exp", 1>,      QUICK<TABLE, "sin", 1>,
+    QUICK<TABLE, "cos", 1>,      QUICK<TABLE, "dsin", 1>,     QUICK<TABLE, "dcos", 1>,
+    QUICK<TABLE, "degtorad", 1>, QUICK<TABLE, "radtodeg", 1>, QUICK<TABLE, "sqrt", 1, HasRoot>,
+    QUICK<TABLE, "power", 2>,    QUICK<TABLE, "arctan2", 2>,  QUICK<TABLE, "min", 2>,
+    QUICK<TABLE, "max", 2>,      QUICK<TABLE, "clamp", 3>,    QUICK<TABLE, "lerp", 3>,
+    QUICK<TABLE, "min", 3>,      QUICK<TABLE, "max", 3>,
+};
+
 } // namespace
 
 BuiltinTable Maths_Builtins() { return TABLE; }
+QuickFormTable Maths_QuickForms() { return QUICK_FORMS; }

@@ -58,6 +58,14 @@ constexpr BuiltinRow TABLE[] = {
     {"randomise", PlainRoutine<SeedFromClock>, 0},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "random", 1>,
+    QUICK<TABLE, "irandom", 1>,
+    QUICK<TABLE, "random_range", 2>,
+    QUICK<TABLE, "irandom_range", 2>,
+};
+
 } // namespace
 
 BuiltinTable Random_Builtins() { return TABLE; }
+QuickFormTable Random_QuickForms() { return QUICK_FORMS; }

@@ -244,6 +244,18 @@ constexpr BuiltinRow TABLE[] = {
     {"ord", PlainRoutine<CodePointOf>, 1},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "string", 1>,
+    QUICK<TABLE, "chr", 1>,
+    QUICK<TABLE, "string_length", 1, Quick_KindsAre<VALUE_STRING>>,
+    QUICK<TABLE, "ord", 1, Quick_KindsAre<VALUE_STRING>>,
+    QUICK<TABLE, "string_char_at", 2, Quick_KindsAre<VALUE_STRING, VALUE_REAL>>,
+    QUICK<TABLE, "string_ord_at", 2, Quick_KindsAre<VALUE_STRING, VALUE_REAL>>,
+    QUICK<TABLE, "string_pos", 2, Quick_KindsAre<VALUE_STRING, VALUE_STRING>>,
+    QUICK<TABLE, "string_copy", 3, Quick_KindsAre<VALUE_STRING, VALUE_REAL, VALUE_REAL>>,
+};
+
 } // namespace
 
 BuiltinTable String_Builtins() { return TABLE; }
+QuickFormTable String_QuickForms() { return QUICK_FORMS; }

@@ -132,6 +132,14 @@ constexpr BuiltinRow TABLE[] = {
     {"ptr", ToPointer, 1},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "is_real", 1, Quick_Always>,   QUICK<TABLE, "is_string", 1, Quick_Always>,
+    QUICK<TABLE, "is_array", 1, Quick_Always>,  QUICK<TABLE, "is_undefined", 1, Quick_Always>,
+    QUICK<TABLE, "is_bool", 1, Quick_Always>,   QUICK<TABLE, "is_numeric", 1, Quick_Always>,
+    QUICK<TABLE, "is_struct", 1, Quick_Always>, QUICK<TABLE, "is_method", 1, Quick_Always>,
+};
+
 } // namespace
 
 BuiltinTable Type_Builtins() { return TABLE; }
+QuickFormTable Type_QuickForms() { return QUICK_FORMS; }

@@ -61,6 +61,13 @@ constexpr BuiltinRow TABLE[] = {
     {"angle_difference", PlainRoutine<AngleDifference>, 2},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "point_distance", 4>, QUICK<TABLE, "point_direction", 4>,
+    QUICK<TABLE, "dot_product", 4>,    QUICK<TABLE, "lengthdir_x", 2>,
+    QUICK<TABLE, "lengthdir_y", 2>,    QUICK<TABLE, "angle_difference", 2>,
+};
+
 } // namespace
 
 BuiltinTable Vector_Builtins() { return TABLE; }
+QuickFormTable Vector_QuickForms() { return QUICK_FORMS; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "script/builtin_row.h"
+#include "script/quick_forms.h"
 
 BuiltinTable DsTable_Builtins(); // for all kinds of data structures
 BuiltinTable DsList_Builtins();
@@ -10,3 +11,7 @@ BuiltinTable DsGrid_Builtins();
 BuiltinTable DsQueue_Builtins();    // stacks, queues and priority queues
 BuiltinTable DsTextForm_Builtins(); // ds_*_write, ds_*_read
 BuiltinTable Buffer_Builtins();
+
+QuickFormTable DsList_QuickForms();
+QuickFormTable DsGrid_QuickForms();
+QuickFormTable DsQueue_QuickForms();

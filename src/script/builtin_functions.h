@@ -49,15 +49,11 @@ RValue& Function_CallBuiltin(CInstance* self, CInstance* other, RValue& result, 
 // Makes a number that stands for a function a method value. A runtime error, and false, when it names none.
 bool Function_BindId(RValue& function);
 
-// The answers of calls into game code. After CALL_UNWINDING an exception is on its way to a handler further
-// out: whoever called must release what it holds and return at once, without calling game code again.
-enum CallAnswer { CALL_DONE = 0, CALL_NOTHING = 1, CALL_UNWINDING = 2 };
-
 // Calls a function id or a method value; anything else is a runtime error.
 RValue& Script_CallMethod(WZObjectBase* self, WZObjectBase* other, RValue& result, int argc,
                           const RValue& callee, RValue** args);
-// Calls a method value with `self` as both self and other; any other value answers CALL_NOTHING.
-int Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
-                             RValue* args);
-int Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef* method, int argc,
-                        RValue* args);
+// Calls a method value with `self` as both self and other; false for any other value.
+bool Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
+                              RValue* args);
+void Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef* method,
+                         int argc, RValue* args);

@@ -56,6 +56,7 @@ void VMBuffer::Prepare() {
 
 void VMBuffer::ReleaseDecoded() {
     if (!decoded) return;
+    usualForm = nullptr;
     decoded.reset();
     auto stream = DecodedStreams().find(code);
     if (stream != DecodedStreams().end() && stream->second.expired()) DecodedStreams().erase(stream);

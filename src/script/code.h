@@ -13,6 +13,7 @@
 struct RValue;
 class WZObjectBase;
 struct DecodedCode; // the interpreter's own form of an instruction stream, see upcalls.h
+struct VMFunction;
 
 // An instruction stream of the data file. Entries that share a stream (a script and the functions declared in
 // it) share its decoded form as well.
@@ -33,6 +34,7 @@ class VMBuffer {
     uint8_t* code = nullptr;            // inside the data file, or in `ownCode`
     std::unique_ptr<uint8_t[]> ownCode; // code that did not come from the data file
     std::shared_ptr<DecodedCode> decoded;
+    VMFunction* usualForm = nullptr; // the interpreter's note: where in `decoded` this entry mostly runs
 };
 
 // The code entry's flags. Bit 31 of an index marks a constructor.

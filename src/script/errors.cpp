@@ -159,6 +159,7 @@ void Exception_ThrowReferenceError(const char* message) {
     ScopedValue error;
     JS_NewErrorObject("ReferenceError", nullptr, error, 1, &text);
     Exception_RethrowIntoVM(error);
+    if (ExceptionInFlight.unwinding) VM_LeaveEngineCode();
 }
 
 // --- what nothing caught -----------------------------------------------------------------------------------

@@ -33,6 +33,15 @@ class CurrentBuiltinScope {
     const BuiltinFunction* before;
 };
 
+// The routine behind `throw` only chooses a handler, and trusts the interpreter to go there. Whoever else has
+// called it must be stopped.
+void RunRoutine(BuiltinRoutine routine, RValue& result, CInstance* self, CInstance* other, int argc,
+                RValue* args) {
+    const bool wasUnwinding = ExceptionInFlight.unwinding; // as it is for destructors
+    routine(result, self, other, argc, args);
+    if (ExceptionInFlight.unwinding && !wasUnwinding) VM_LeaveEngineCode();
+}
+
 bool IsNumber(const RValue& value) {
     const uint32_t kind = RValue_GetKind(value);
     return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL;
@@ -60,7 +69,7 @@ void Function_Run(const BuiltinFunction& function, RValue& result, CInstance* se
                   int argc, RValue* args) {
     CurrentBuiltinScope current(&function);
     try {
-        function.routine(result, self, other, argc, args);
+        RunRoutine(function.routine, result, self, other, argc, args);
     } catch (const std::bad_alloc&) {
         Error_RaiseOutOfMemory();
     }
@@ -120,10 +129,11 @@ RValue& Script_CallMethod(WZObjectBase* self, WZObjectBase* other, RValue& resul
     return result;
 }
 
-int Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
-                             RValue* args) {
+bool Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
+                              RValue* args) {
     CScriptRef* method = RValue_GetMethod(callee);
-    return method ? Call_ScriptFunction(self, self, result, method, argc, args) : CALL_NOTHING;
+    if (method) Call_ScriptFunction(self, self, result, method, argc, args);
+    return method != nullptr;
 }
 
 // --- method values -----------------------------------------------------------------------------------------
@@ -131,6 +141,7 @@ int Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& c
 namespace {
 
 int DeclaredLength(const CScriptRef& method) {
+    if (!method.Variables()) return 0;
     const RValue* length = method.FindVar(Variable_LengthId());
     return length && length->kind == VALUE_REAL ? Real_ToInt32(length->real) : 0;
 }
@@ -160,23 +171,29 @@ class DeclaredArguments {
     RValue* givenValues;
 };
 
+void RunCode(WZObjectBase* self, WZObjectBase* other, RValue& result, CCode* code, WZObjectBase* locals,
+             int argc, RValue* args) {
+    ProfilerMark mark(PROFILER_CODE, code->index);
+    VM_ExecCall(code, self, other, &result, locals, argc, args);
+}
+
 void RunScript(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef& method, int argc,
                RValue* args) {
     CCode* code = method.script->code.get();
     const bool isClosure = RValue_GetKind(method.scope) == VALUE_OBJECT;
     const bool handsOutLocals = code->flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
     // Any other function keeps its locals to itself and needs no struct for them.
-    WZObjectBase* locals =
-        isClosure || handsOutLocals ? Locals_Create(std::max(GameCode.maxLocalCount, 1)) : nullptr;
+    const bool needsLocals = isClosure || handsOutLocals;
+    if (!needsLocals && DeclaredLength(method) <= argc)
+        return RunCode(self, other, result, code, nullptr, argc, args);
+
+    WZObjectBase* locals = needsLocals ? Locals_Create(std::max(GameCode.maxLocalCount, 1)) : nullptr;
     if (isClosure) locals->SetPrototype(method.scope.object);
     DeclaredArguments arguments(DeclaredLength(method), argc, args);
     if (code->flags & CODE_ARGUMENTS_OBJECT)
         JS_NewArgumentsObject(locals->GetOrAddVar(LOCALS_ARGUMENTS), RValue::Object(&method),
                               arguments.Count(), arguments.Values(), false);
-    {
-        ProfilerMark mark(PROFILER_CODE, code->index);
-        VM_ExecCall(code, self, other, &result, locals, arguments.Count(), arguments.Values());
-    }
+    RunCode(self, other, result, code, locals, arguments.Count(), arguments.Values());
     if (locals && !handsOutLocals) WZObjectBase::Dispose(locals);
 }
 
@@ -185,13 +202,13 @@ void RunBuiltin(CInstance* self, CInstance* other, RValue& result, const CScript
     ArgumentBlock block(argc);
     std::copy(args, args + argc, block.Values());
     CurrentBuiltinScope current(Function_FindBuiltin(method.functionName));
-    method.builtin(result, self, other, argc, block.Values());
+    RunRoutine(method.builtin, result, self, other, argc, block.Values());
 }
 
 } // namespace
 
-int Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef* method, int argc,
-                        RValue* args) {
+void Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result, CScriptRef* method,
+                         int argc, RValue* args) {
     self = SelfOfCall(*method, self);
     if (method->script) {
         RunScript(self, other, result, *method, argc, args);
@@ -203,5 +220,4 @@ int Call_ScriptFunction(WZObjectBase* self, WZObjectBase* other, RValue& result,
             method->compiled(Object_AsCaller(self), Object_AsCaller(other), result, argc,
                              ArgumentPointers(argc, args).Values());
     }
-    return ExceptionInFlight.unwinding ? CALL_UNWINDING : CALL_DONE;
 }

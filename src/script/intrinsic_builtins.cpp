@@ -37,23 +37,27 @@ void NewObject(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
         result.object->Add(RValue_GetText(args[pair]), args[pair + 1], PROPERTY_NORMAL);
 }
 
-void NewArray(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
+void NewArray(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     result = RValue::Array(RefDynamicArrayOfRValue_Create());
+    if (!result.array->SetLength(argc)) return;
     // A literal belongs to nobody yet: whoever stores it first becomes its owner.
     struct NoArrayOwner {
         int64_t before = std::exchange(CurrentArrayOwner, 0);
         ~NoArrayOwner() { CurrentArrayOwner = before; }
     } noArrayOwner;
-    OwnerScope owner(Caller_Object(self));
-    for (int index = argc - 1; index >= 0; --index)
-        Array_SetElement(result, args[index], Caller_Object(self), index);
+    OwnerScope owner(result.array);
+    for (int index = 0; index < argc; ++index)
+        RValue_CopyConstruct(result.array->items[index], args[index]);
 }
 
 // --- constructors ------------------------------------------------------------------------------------------
 
 // The method value behind a constructor that is named by its script's id: the global function of that name.
-RValue ConstructorOfScript(const CScript& script, int id) {
+RValue ConstructorOfScript(CScript& script, int id) {
+    const RValue* known = GlobalObject->FindVar(script.globalVariable);
+    if (known && RValue_GetKind(*known) != VALUE_UNSET) return *known;
     const char* name = Script_BareName(script.name.c_str());
+    script.globalVariable = Code_Variable_FindAlloc(name);
     if (GlobalObject->HasVar(name)) return GlobalObject->GetVarByName(name);
     RValue method;
     Method_Bind(method, nullptr, id);
@@ -65,8 +69,8 @@ RValue FindConstructor(const RValue& named) {
     const uint32_t kind = RValue_GetKind(named);
     if (kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64) {
         const int id = RValue_ToInt32(named);
-        if (id >= FIRST_SCRIPT_ID && Script_Exists(id))
-            return ConstructorOfScript(*Script_Get(id - FIRST_SCRIPT_ID), id);
+        CScript* script = id >= FIRST_SCRIPT_ID ? Script_Get(id - FIRST_SCRIPT_ID) : nullptr;
+        if (script) return ConstructorOfScript(*script, id);
     }
     return named;
 }
@@ -99,9 +103,7 @@ void NewZVLObject(RValue& result, CInstance*, CInstance* other, int argc, RValue
     } unbound(*method);
     OwnerScope owner(object);
     ScopedValue ignored;
-    const int count = std::max(argc - 1, 0);
-    Script_CallMethod(object, Caller_Object(other), ignored, count, constructor,
-                      ArgumentPointers(count, args + 1).Values());
+    Call_ScriptFunction(object, Caller_Object(other), ignored, method, std::max(argc - 1, 0), args + 1);
 }
 
 void New(RValue& result, CInstance*, CInstance* other, int argc, RValue* args) {

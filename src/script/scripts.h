@@ -26,6 +26,7 @@ class CScript {
     const LinkedEvent* compiled = nullptr; // compiled games
     WZObjectBase* statics = nullptr;       // the static variables, shared with the code entry
     uint32_t codeIndex = 0;                // the top bit marks a constructor
+    int globalVariable = -1;               // the id of its bare name, once `new` has looked for it
     std::string name;                      // as stored: mostly "zvl_Script_" and the bare name
 };
 

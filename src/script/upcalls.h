@@ -44,6 +44,8 @@ CCode* VM_RunningEntry();
 // Finds the nearest open try block of any interpreter frame and marks ExceptionInFlight as on its way there.
 // False, with nothing changed, when no try block can handle an exception.
 bool VM_UnwindToHandler();
+// Ends the engine code between here and that handler, by a native exception.
+[[noreturn]] void VM_LeaveEngineCode();
 // try, and its end, in the innermost frame. Positions are code offsets, -1 for none.
 void VM_OpenTry(int catchPosition, int finallyPosition);
 void VM_CloseTry();

@@ -33,11 +33,10 @@ bool LooksNumericOrNegative(const char* text) {
 }
 
 // What a getter for numbers works with: a copy of the value, or of the number that a text or struct stands
-// for. `ended` when there is nothing more to do: an exception is on its way to a handler.
+// for.
 struct NumericArgument {
     ScopedValue converted;
     const RValue* value;
-    bool ended = false;
 
     NumericArgument(const RValue& argument, bool (*isNumeric)(const char*) = LooksNumeric,
                     bool keepInt64 = false)
@@ -46,7 +45,7 @@ struct NumericArgument {
         bool converts = kind == VALUE_OBJECT || (kind == VALUE_STRING && isNumeric(RValue_GetText(argument)));
         if (!converts) return;
         converted.kind = VALUE_UNSET;
-        ended = JS_ToNumber(converted, argument, keepInt64) == JS_UNWINDING;
+        JS_ToNumber(converted, argument, keepInt64);
         value = &converted;
     }
 };
@@ -78,7 +77,6 @@ namespace {
 
 double ToReal(const NumericArgument& argument, int index, const char* expected) {
     const RValue& value = *argument.value;
-    if (argument.ended) return 0;
     switch (RValue_GetKind(value)) {
     case VALUE_REAL:
     case VALUE_BOOL:
@@ -94,7 +92,6 @@ double ToReal(const NumericArgument& argument, int index, const char* expected) 
 
 int64_t ToInt64(const NumericArgument& argument, int index, const char* expected) {
     const RValue& value = *argument.value;
-    if (argument.ended) return 0;
     switch (RValue_GetKind(value)) {
     case VALUE_REAL:
     case VALUE_BOOL:
@@ -111,6 +108,7 @@ int64_t ToInt64(const NumericArgument& argument, int index, const char* expected
 } // namespace
 
 float Arg_GetFloat(const RValue* args, int index) {
+    if (args[index].kind == VALUE_REAL) return static_cast<float>(args[index].real);
     return static_cast<float>(ToReal({args[index], LooksNumericOrNegative}, index, "Number (WZGF)"));
 }
 
@@ -131,6 +129,7 @@ uint32_t Arg_GetUint32(const RValue* args, int index) {
 }
 
 int64_t Arg_GetInt64(const RValue* args, int index) {
+    if (args[index].kind == VALUE_REAL) return Real_ToInt64(args[index].real);
     return ToInt64({args[index], LooksNumeric, true}, index, "Number");
 }
 

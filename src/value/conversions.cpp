@@ -11,11 +11,11 @@
 
 namespace {
 
-// A struct answers with its valueOf or toString, whose result is then converted like any other value. False
-// when an exception is on its way to a handler.
-bool ObjectToNumber(const RValue& value, ScopedValue& number) {
-    number.kind = VALUE_UNSET;
-    return JS_ToNumber(number, value) != JS_UNWINDING;
+// A struct answers with its valueOf or toString, whose result is then converted like any other value.
+ScopedValue ObjectToNumber(const RValue& value) {
+    ScopedValue number = ScopedValue::Owning(RValue::Unset());
+    JS_ToNumber(number, value);
+    return number;
 }
 
 // The null text of a string value counts as zero, without an error.
@@ -40,10 +40,8 @@ double RValue_ToReal(const RValue& value) {
         if (text && !Str_TryParseReal(text, number)) ReportUnreadable(text, "number");
         return number;
     }
-    case VALUE_OBJECT: {
-        ScopedValue number;
-        return ObjectToNumber(value, number) ? RValue_ToReal(number) : 0;
-    }
+    case VALUE_OBJECT:
+        return RValue_ToReal(ObjectToNumber(value));
     case VALUE_INT32:
         return value.int32;
     case VALUE_INT64:
@@ -103,10 +101,8 @@ int32_t RValue_ToInt32(const RValue& value) {
     case VALUE_PTR:
     case VALUE_INT64:
         return static_cast<int32_t>(value.int64);
-    case VALUE_OBJECT: {
-        ScopedValue number;
-        return ObjectToNumber(value, number) ? RValue_ToInt32(number) : 0;
-    }
+    case VALUE_OBJECT:
+        return RValue_ToInt32(ObjectToNumber(value));
     case VALUE_INT32:
         return value.int32;
     case VALUE_ARRAY:
@@ -138,10 +134,8 @@ int64_t RValue_ToInt64(const RValue& value) {
     case VALUE_PTR:
     case VALUE_INT64:
         return value.int64;
-    case VALUE_OBJECT: {
-        ScopedValue number;
-        return ObjectToNumber(value, number) ? RValue_ToInt64(number) : 0;
-    }
+    case VALUE_OBJECT:
+        return RValue_ToInt64(ObjectToNumber(value));
     case VALUE_INT32:
         return value.int32;
     case VALUE_ARRAY:

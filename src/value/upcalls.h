@@ -25,8 +25,8 @@ bool Variable_GetValue(WZObjectBase* object, int id, int arrayIndex, RValue& out
                        bool grow);
 
 // Calls a method value with `self` as both self and other.
-int Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
-                             RValue* args);
+bool Call_ScriptFunctionValue(WZObjectBase* self, RValue& result, const RValue& callee, int argc,
+                              RValue* args);
 
 // Makes the value a new empty struct.
 void Struct_NewValue(RValue& out);

@@ -3,19 +3,62 @@
 // keeps itself ready: whoever leaves it makes undefined again what he used.
 #pragma once
 
-#include "value/rvalue.h"
+#include <algorithm>
+
+#include "vm/frame.h"
 
 class VMBuiltinArguments {
   public:
     // Takes the values over from where the caller put them.
-    VMBuiltinArguments(const RValue* given, int count);
-    ~VMBuiltinArguments();
+    VMBuiltinArguments(const RValue* given, int count) : VMBuiltinArguments(count) {
+        for (int index = 0; index < count; ++index)
+            VM_CopyValue(values[index], given[index]);
+    }
+    VMBuiltinArguments(VMCallRecord& record, const VMBuiltinSite& site)
+        : VMBuiltinArguments(static_cast<int>(site.arguments.size())) {
+        RValue* place = values;
+        for (const VMBuiltinSite::Argument argument : site.arguments) {
+            RValue& given = record.Slot(argument.slot);
+            VM_CopyValue(*place, given);
+            if (argument.isTaken)
+                given = RValue::Undefined(); // an error lets go of every intermediate value
+            else if (!VM_Share(*place))
+                RValue_AddRef(*place);
+            ++place;
+        }
+    }
+    ~VMBuiltinArguments() {
+        for (int index = 0; index < count; ++index) {
+            VM_Drop(values[index]);
+            values[index] = RValue::Undefined();
+        }
+        area.next = values;
+    }
     VMBuiltinArguments(const VMBuiltinArguments&) = delete;
     VMBuiltinArguments& operator=(const VMBuiltinArguments&) = delete;
 
     RValue* Values() { return values; }
+    int Count() const { return count; }
 
   private:
+    static constexpr int FEWEST_PLACES = 16;
+
+    explicit VMBuiltinArguments(int count) : count(count) {
+        const int places = std::max(count, FEWEST_PLACES);
+        if (area.ready - area.next < places) MakeReady(places);
+        values = area.next;
+        area.next += places;
+    }
+    static void MakeReady(int places);
+
+    // Everything from `next` to `ready` is undefined.
+    struct Area {
+        RValue* next;
+        RValue* ready;
+        RValue* end;
+    };
+    static inline Area area = {};
+
     RValue* values;
     int count;
 };

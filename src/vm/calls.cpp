@@ -25,10 +25,16 @@
 
 // --- functions --------------------------------------------------------------------------------------------
 
-VMLocalsPlace VM_PlaceOfLocals(const CCode& entry, const WZObjectBase* given) {
+VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, bool traced) {
+    VMBuffer& buffer = *entry.buffer;
+    buffer.Prepare();
+    if (!buffer.decoded) return nullptr;
     const bool isShared = entry.flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
-    const bool holdsSomething = given && (given->prototype || given->Variables());
-    return isShared || holdsSomething ? VMLocalsPlace::IN_OBJECT : VMLocalsPlace::IN_FRAME;
+    const bool holdsSomething = locals && (locals->prototype || locals->Variables());
+    const auto place = isShared || holdsSomething ? VMLocalsPlace::IN_OBJECT : VMLocalsPlace::IN_FRAME;
+    VMFunction* function = buffer.decoded->FunctionOf(entry, place, traced);
+    if (!locals && !traced) buffer.usualForm = function;
+    return function;
 }
 
 namespace {
@@ -62,42 +68,23 @@ void ReleaseValues(RValue* values, int count) {
         RValue_Release(values[i]);
 }
 
-void UseCaller(const VMCallRecord& record) {
-    VM_ArgumentArea = record.arguments;
-    VM_ArgumentCount = record.argumentCount;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
-}
-
 } // namespace
 
 VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
                                int argumentCount) {
     const int missing = std::max(callee.function->argumentCount - argumentCount, 0);
     RValue* moved = arguments - missing;
-    auto* record = reinterpret_cast<VMCallRecord*>(moved) - 1;
-    if (record->Slots() - callee.function->slotCount < VM_Stack.low)
+    if (!VM_HasRoom(*callee.function, moved))
         VM_ReportStackOverflow(callee.entry ? callee.entry->Name() : "");
     if (missing > 0) {
-        memmove(moved, arguments, argumentCount * sizeof(RValue));
+        for (int index = 0; index < argumentCount; ++index)
+            VM_CopyValue(moved[index], arguments[index]);
         std::fill(moved + argumentCount, moved + argumentCount + missing, RValue::Undefined());
     }
-
-    new (record) VMCallRecord{.marker = VM_CALL_MARKER,
-                              .argumentCount = argumentCount + missing,
-                              .arguments = moved,
-                              .caller = frame.record,
-                              .function = callee.function,
-                              .step = callee.function->steps.data(),
-                              .self = callee.self,
-                              .other = callee.other,
-                              .entry = callee.entry,
-                              .extras = nullptr};
-    for (int local = 0; local < callee.function->localCount; ++local)
-        record->Local(local) = RValue::Unset();
-    frame.record = record;
-    UseCaller(*record);
-    PrepareExtras(*record, callee);
-    return *record;
+    VMCallRecord& record = VM_PushRecord(frame, *callee.function, callee.entry, callee.self, callee.other,
+                                         moved, argumentCount + missing);
+    if (callee.function->localsInObject || callee.swapsPrototype) PrepareExtras(record, callee);
+    return record;
 }
 
 void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot) {
@@ -111,28 +98,28 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     VMCallRecord& record = *frame.record;
     if (abandoned) VM_AbandonValues(record, abandoned, 0);
     for (int local = 0; local < record.function->localCount; ++local)
-        RValue_Free(record.Local(local));
+        VM_Drop(record.Local(local));
     if (record.extras) ReleaseExtras(record);
     if (!record.caller) {
         frame.finished = true; // the arguments go back to whoever gave them
         return;
     }
     ReleaseValues(record.arguments, record.argumentCount);
-    frame.record = record.caller;
-    UseCaller(*record.caller);
+    VM_MakeInnermost(frame, *record.caller);
     if (ProfilerEnabled) Profiler_Pop();
 }
 
 const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
     RValue& place = frame.record->Slot(step->b);
-    const RValue result = place;
+    RValue result;
+    VM_CopyValue(result, place);
     place = RValue::Undefined();
     const bool keepsResult = step->flags & VMSTEP_KEEPS_RESULT;
     VM_LeaveFunction(frame, nullptr);
     if (frame.finished) {
         if (frame.result && !keepsResult) {
             RValue_Free(*frame.result);
-            *frame.result = result;
+            VM_CopyValue(*frame.result, result);
         }
         return &VM_StopStep;
     }
@@ -157,8 +144,8 @@ ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
 namespace {
 
 const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, ScopedValue& result) {
-    VM_CopyValue(frame.record->Slot(step->a), result);
-    static_cast<RValue&>(result) = RValue::Undefined();
+    VM_PutResult(*frame.record, step, result);
+    result.kind = VALUE_UNDEFINED;
     return step + 1;
 }
 
@@ -166,9 +153,7 @@ const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, ScopedValue& re
 VMFunction* FunctionOfScript(const CScript& script, const WZObjectBase* locals, bool traced) {
     CCode* entry = script.code.get();
     if (!entry || !entry->buffer || entry->buffer->size == 0) return nullptr;
-    entry->buffer->Prepare();
-    DecodedCode* code = entry->buffer->decoded.get();
-    return code ? code->FunctionOf(*entry, VM_PlaceOfLocals(*entry, locals), traced) : nullptr;
+    return VM_FunctionOf(*entry, locals, traced);
 }
 
 // Goes on in the script, or after the call when there is nothing to run. Takes over the arguments.
@@ -235,8 +220,8 @@ namespace {
 // What a built-in function changes while it runs, put back by whatever way it is left.
 class BuiltinCall {
   public:
-    BuiltinCall(VMExecFrame& frame, const BuiltinFunction& function, RValue* arguments, int count)
-        : arguments(arguments, count), frame(frame), functionBefore(CurrentBuiltin),
+    BuiltinCall(VMExecFrame& frame, const BuiltinFunction& function)
+        : frame(frame), functionBefore(CurrentBuiltin),
           ownerBefore(CurrentArrayOwner), link{*frame.frameChain, function.name.c_str(), -1} {
         CurrentBuiltin = &function;
         *frame.frameChain = &link;
@@ -250,8 +235,6 @@ class BuiltinCall {
     BuiltinCall(const BuiltinCall&) = delete;
     BuiltinCall& operator=(const BuiltinCall&) = delete;
 
-    VMBuiltinArguments arguments;
-
   private:
     VMExecFrame& frame;
     const BuiltinFunction* functionBefore;
@@ -261,23 +244,22 @@ class BuiltinCall {
 
 } // namespace
 
-const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
-    const VMCallRecord& record = *frame.record;
-    const int count = ArgumentCount(step);
-    RValue* arguments = ArgumentsOf(frame, step, count);
+[[gnu::flatten]] const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
     const auto id = static_cast<uint32_t>(step->extra);
     ScopedValue result;
     if (id < BuiltinFunctions.size()) {
         const BuiltinFunction& function = BuiltinFunctions[id];
         ProfilerMark mark(PROFILER_BUILTIN, static_cast<int>(id));
-        BuiltinCall call(frame, function, arguments, count);
-        function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other), count,
-                         call.arguments.Values());
+        VMBuiltinArguments arguments(record, *step->builtin);
+        BuiltinCall call(frame, function);
+        function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other),
+                         arguments.Count(), arguments.Values());
     } else {
-        ReleaseValues(arguments, count);
+        VMBuiltinArguments unused(record, *step->builtin);
         Error_Raise("attempting to call invalid function with script index %d", step->extra);
     }
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
+    if (ExceptionInFlight.unwinding) return &VM_StopStep; // the function was `throw`
     return FinishCall(frame, step, result);
 }
 
@@ -288,7 +270,7 @@ const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
     ScopedValue result;
     Extension_CallFunction(Object_AsCaller(record.self), Object_AsCaller(record.other),
                            step->extra - FIRST_EXTENSION_ID, count, arguments.Values(), result);
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
+    if (ExceptionInFlight.unwinding) return &VM_StopStep; // no native exception crosses an extension
     return FinishCall(frame, step, result);
 }
 
@@ -363,9 +345,38 @@ const VMStep* CallMethodScript(VMExecFrame& frame, const VMStep* step, const CSc
     return CallScript(frame, step, method.script, callee, arguments, count);
 }
 
+// The script behind a method or a number, where nothing but self depends on which of them it is.
+const CScript* PlainScriptOf(const RValue& callee, const CScriptRef* method) {
+    if (method) return method->Variables() || method->scope.kind == VALUE_OBJECT ? nullptr : method->script;
+    const int id = callee.kind == VALUE_REAL ? Real_ToInt32(callee.real) : 0;
+    const CScript* script = id >= FIRST_SCRIPT_ID ? Script_Get(id - FIRST_SCRIPT_ID) : nullptr;
+    return script && script->statics ? script : nullptr; // the first binding names them
+}
+
 } // namespace
 
-const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* VM_QuickCallValueStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
+    RValue* values = &record.Slot(step->b);
+    const RValue &callee = values[0], &given = values[1];
+    const CScriptRef* method = RValue_GetMethod(callee);
+    const CScript* script = PlainScriptOf(callee, method);
+    CCode* entry = script ? script->code.get() : nullptr;
+    const VMFunction* function = entry && entry->buffer ? entry->buffer->usualForm : nullptr;
+    const int count = ArgumentCount(step);
+    if (!function || function->localsInObject || count < function->argumentCount ||
+        entry->flags & CODE_CONSTRUCTOR || frame.traced || ProfilerEnabled || VM_TraceCalls)
+        return VM_CallValueStep(frame, step);
+
+    const bool isBound = method && method->boundSelf.kind == VALUE_OBJECT && method->boundSelf.object;
+    const bool hasSelf =
+        isBound ? !VM_IsOneOf(given, VM_COUNTED) : given.kind == VALUE_OBJECT && given.object;
+    if (!hasSelf || !VM_HasRoom(*function, values + 2)) return VM_CallValueStep(frame, step);
+    WZObjectBase* self = isBound ? method->boundSelf.object : given.object;
+    return VM_PushRecord(frame, *function, entry, self, record.other, values + 2, count).step;
+}
+
+[[gnu::noinline]] const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     RValue* values = &record.Slot(step->b);
     ScopedValue callee = ScopedValue::Owning(values[0]), self = ScopedValue::Owning(values[1]);
@@ -387,6 +398,5 @@ const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
         if (!object && !isBound) Error_Raise("Unable to get object for index %d\n", VM_ItemInt32(self));
         Call_ScriptFunction(object, record.other, result, method, count, taken.Values());
     }
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
     return FinishCall(frame, step, result);
 }

@@ -11,6 +11,7 @@
 #include "script/game_code.h"
 #include "script/upcalls.h"
 #include "value/conversions.h"
+#include "vm/frame.h"
 #include "vm/upcalls.h"
 
 uint32_t VM_CodeGeneration = 1;
@@ -76,10 +77,6 @@ DecodedCode::DecodedCode(const uint8_t* code, int64_t size) : source(code) {
     FindFinallyEnds();
 }
 
-DecodedCode::~DecodedCode() {
-    if (++VM_CodeGeneration == 0) ++VM_CodeGeneration;
-}
-
 void DecodedCode::ReadWords(int64_t size) {
     if (size < 0 || size % 4 != 0 || size > INT32_MAX)
         throw VMDamage{"a length that is no number of words", 0};
@@ -107,6 +104,8 @@ void DecodedCode::MarkInstructions() {
         if (target < 0 || target > Size() || (target < Size() && !begins[target / 4]))
             throw VMDamage{"a branch to where no instruction begins", position};
         targets[target / 4] = true;
+        // The translator lets several conditions share one branch, so the ways join behind it too.
+        if (instruction.IsConditionalBranch()) targets[position / 4 + 1] = true;
     }
 }
 
@@ -212,12 +211,34 @@ void VMFunction::Clear() {
     handlers.clear();
     localIds.clear();
     sites.clear();
+    builtinSites.clear();
     damages.clear();
 }
 
+namespace {
+
+// Outlives every static that may hold code.
+auto& RetiredCode() {
+    static auto& retired = *new std::vector<std::unique_ptr<DecodedCode>>;
+    return retired;
+}
+
+// Code may free its own buffer, or that of a function that waits for it.
+void Retire(DecodedCode* code) {
+    if (++VM_CodeGeneration == 0) ++VM_CodeGeneration;
+    if (VM_CurrentFrame)
+        RetiredCode().emplace_back(code);
+    else
+        delete code;
+}
+
+} // namespace
+
+void VM_DeleteRetiredCode() { RetiredCode().clear(); }
+
 std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer) {
     try {
-        return std::make_shared<DecodedCode>(buffer.code, buffer.size);
+        return {new DecodedCode(buffer.code, buffer.size), Retire};
     } catch (const VMDamage& damage) {
         VM_ReportDamage(damage);
         return nullptr;

@@ -28,7 +28,6 @@ enum class VMLocalsPlace {
 
 struct DecodedCode {
     DecodedCode(const uint8_t* code, int64_t size); // throws VMDamage
-    ~DecodedCode();
     DecodedCode(const DecodedCode&) = delete;
     DecodedCode& operator=(const DecodedCode&) = delete;
 
@@ -38,6 +37,7 @@ struct DecodedCode {
     int Next(int position) const { return position + 4 + At(position).OperandSize(); }
     bool IsInstruction(int position) const;
     bool IsTarget(int position) const { return targets[position / 4]; }
+    bool Calls(int position, const char* builtin) const;
     bool OpensTry(int position) const;
     // The position of the call that ends the finally block which begins there; Size() when it has none.
     int FinallyEnd(int begin) const;
@@ -54,18 +54,20 @@ struct DecodedCode {
     void ReadWords(int64_t size);
     void MarkInstructions();
     void CheckOperand(int position) const;
-    bool Calls(int position, const char* builtin) const;
     std::optional<int> PushedNumber(int position) const;
     void FindFinallyEnds();
 
     std::vector<bool> begins;  // by word: an instruction
-    std::vector<bool> targets; // by word: some branch leads here. One more for the end
+    std::vector<bool> targets; // by word: ways may join here. One more for the end
     std::map<int, int> finallyEnds;
     std::vector<std::unique_ptr<VMFunction>> functions;
 };
 
 // Changes whenever decoded code goes away, so that nobody calls it from a place he remembered.
 extern uint32_t VM_CodeGeneration;
+
+// Code that loses its last buffer while anything runs is kept until this call, after the outermost run.
+void VM_DeleteRetiredCode();
 
 // Translates the function that begins at `function.start`. Throws VMDamage.
 void VM_Translate(VMFunction& function);

@@ -52,7 +52,7 @@ void VM_ReportUnset(VMExecFrame& frame, int position) {
              Variable_ObjectKindName(record.self, record.other, instruction.Short()), name, id, WHOLE_VALUE);
 }
 
-void VM_CheckReads(VMExecFrame& frame, const VMStep* step) {
+void VM_CheckPendingReads(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const auto& reads = record.function->pendingReads;
     const int index = static_cast<int>(step - record.function->steps.data());
@@ -121,6 +121,8 @@ bool VM_UnwindToHandler() {
     ExceptionInFlight.unwinding = true;
     return true;
 }
+
+void VM_LeaveEngineCode() { throw VMUnwinding{}; }
 
 // --- going on there ---------------------------------------------------------------------------------------
 

@@ -29,7 +29,6 @@ namespace {
 // Address space, not memory: the system provides what is really used. Deep recursion of game code ends here.
 constexpr size_t STACK_VALUES = size_t{256} << 20 >> 4;
 constexpr size_t BUILTIN_VALUES = size_t{64} << 20 >> 4;
-constexpr int BUILTIN_MINIMUM = 16;
 
 // What engine code needs when interpreted code calls it, with some room to report an error.
 constexpr size_t NATIVE_RESERVE = 256 * 1024;
@@ -46,38 +45,16 @@ void PrepareStack() {
     VM_Stack.high = VM_Stack.low + STACK_VALUES;
 }
 
-// The places for built-in functions' arguments. Everything from `next` to `ready` is undefined.
-struct BuiltinArea {
-    RValue* next = nullptr;
-    RValue* ready = nullptr;
-    RValue* end = nullptr;
-} Area;
-
-void MakeReady(int count) {
-    if (!Area.next) {
-        Area.next = Area.ready = ReserveValues(BUILTIN_VALUES);
-        Area.end = Area.next + BUILTIN_VALUES;
-    }
-    if (Area.end - Area.next < count) VM_ReportStackOverflow(Function_CurrentName());
-    while (Area.ready < Area.next + count)
-        *Area.ready++ = RValue::Undefined();
-}
-
 } // namespace
 
-VMBuiltinArguments::VMBuiltinArguments(const RValue* given, int count) : count(count) {
-    const int places = std::max(count, BUILTIN_MINIMUM);
-    if (Area.ready - Area.next < places) MakeReady(places);
-    values = Area.next;
-    Area.next += places;
-    for (int i = 0; i < count; ++i)
-        VM_CopyValue(values[i], given[i]);
-}
-
-VMBuiltinArguments::~VMBuiltinArguments() {
-    for (int i = 0; i < count; ++i)
-        RValue_Release(values[i]);
-    Area.next = values;
+void VMBuiltinArguments::MakeReady(int places) {
+    if (!area.next) {
+        area.next = area.ready = ReserveValues(BUILTIN_VALUES);
+        area.end = area.next + BUILTIN_VALUES;
+    }
+    if (area.end - area.next < places) VM_ReportStackOverflow(Function_CurrentName());
+    while (area.ready < area.next + places)
+        *area.ready++ = RValue::Undefined();
 }
 
 void VM_ReportStackOverflow(const char* name) {
@@ -128,7 +105,8 @@ RValue* VMRun::PlaceArguments() {
         if (outer->record) top = outer->record->Slots() - outer->record->function->slotCount;
     if (top - VM_Stack.low < givenCount) VM_ReportStackOverflow("");
     RValue* place = top - givenCount;
-    std::copy(given, given + givenCount, place);
+    for (int i = 0; i < givenCount; ++i)
+        VM_CopyValue(place[i], given[i]);
     return place;
 }
 
@@ -166,26 +144,24 @@ VMRun::~VMRun() {
 
     // What was given belongs to the caller, with everything that the function wrote into it.
     RValue* arguments = frame.record->arguments;
-    std::copy(arguments, arguments + givenCount, given);
+    for (int i = 0; i < givenCount; ++i)
+        VM_CopyValue(given[i], arguments[i]);
     for (int i = givenCount; i < frame.record->argumentCount; ++i)
         RValue_Free(arguments[i]);
     VM_CurrentFrame = frame.caller;
     VM_ArgumentArea = areaBefore;
     VM_ArgumentCount = countBefore;
     CurrentArrayOwner = ownerBefore;
+    if (!VM_CurrentFrame) VM_DeleteRetiredCode();
 }
 
-void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
-                 int argc, RValue* args) {
+[[gnu::flatten]] void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result,
+                                  WZObjectBase* locals, int argc, RValue* args) {
     if (ExceptionInFlight.unwinding) return; // a destructor calls, and could take no second exception
     if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
     if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());
-    code->buffer->Prepare();
-    const std::shared_ptr<DecodedCode> decoded = code->buffer->decoded; // the code may free its own buffer
-    if (!decoded) return;
-
     VMRun run(result, argc, args);
-    VMFunction* function = decoded->FunctionOf(*code, VM_PlaceOfLocals(*code, locals), run.IsTraced());
+    VMFunction* function = VM_FunctionOf(*code, locals, run.IsTraced());
     if (!function) return;
     run.Run({.entry = code, .function = function, .self = self, .other = other, .locals = locals});
 }

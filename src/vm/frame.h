@@ -6,16 +6,14 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <cstring>
 #include <vector>
 
+#include "script/code.h"
 #include "script/link_record.h"
 #include "value/scoped_value.h"
 #include "vm/decoded_code.h"
+#include "vm/steps/quick_values.h"
 #include "vm/steps/steps.h"
-
-class CCode;
-class WZObjectBase;
 
 // An open try block.
 struct VMTryRecord {
@@ -91,16 +89,6 @@ struct VMValueStack {
 };
 extern VMValueStack VM_Stack;
 
-// Moves a value by halves, as they were written: the processor stalls when one load needs two stores that are
-// still on their way to memory.
-inline void VM_CopyValue(RValue& place, const RValue& value) {
-    uint64_t halves[2];
-    memcpy(&halves[0], &value.int64, sizeof(uint64_t));
-    memcpy(&halves[1], &value.flags, sizeof(uint64_t));
-    memcpy(&place.int64, &halves[0], sizeof(uint64_t));
-    memcpy(&place.flags, &halves[1], sizeof(uint64_t));
-}
-
 // --- the loop (interpreter.cpp) ---
 
 // Runs until the run's first function returns, or an exception is on its way to a handler.
@@ -125,6 +113,34 @@ struct VMCallee {
 // innermost afterwards.
 VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
                                int argumentCount);
+// What a plain call needs of that: the arguments are complete, and the function has no extras.
+inline bool VM_HasRoom(const VMFunction& function, const RValue* arguments) {
+    return arguments - VM_RECORD_SLOTS - function.slotCount >= VM_Stack.low;
+}
+inline void VM_MakeInnermost(VMExecFrame& frame, VMCallRecord& record) {
+    frame.record = &record;
+    VM_ArgumentArea = record.arguments;
+    VM_ArgumentCount = record.argumentCount;
+    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
+}
+inline VMCallRecord& VM_PushRecord(VMExecFrame& frame, const VMFunction& function, CCode* entry,
+                                   WZObjectBase* self, WZObjectBase* other, RValue* arguments,
+                                   int argumentCount) {
+    auto* record = new (arguments - VM_RECORD_SLOTS) VMCallRecord{.marker = VM_CALL_MARKER,
+                                                                  .argumentCount = argumentCount,
+                                                                  .arguments = arguments,
+                                                                  .caller = frame.record,
+                                                                  .function = &function,
+                                                                  .step = function.steps.data(),
+                                                                  .self = self,
+                                                                  .other = other,
+                                                                  .entry = entry,
+                                                                  .extras = nullptr};
+    for (int local = function.localCount; local > 0; --local)
+        record->Slots()[-local].kind = VALUE_UNSET;
+    VM_MakeInnermost(frame, *record);
+    return *record;
+}
 // Lets go of the intermediate values that exist while the step runs, from that slot downwards.
 void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot);
 // Lets go of everything that the innermost function holds. `abandoned` is null when it returned, else the
@@ -132,15 +148,32 @@ void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot)
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned);
 // Ends the process, with a word to the player or the log.
 [[noreturn]] void VM_ReportStackOverflow(const char* name);
-VMLocalsPlace VM_PlaceOfLocals(const CCode& entry, const WZObjectBase* given);
+// The entry's code in the form that fits the call, translated if need be. Null when there is nothing to run.
+VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, bool traced);
+inline VMFunction* VM_FunctionOf(CCode& entry, const WZObjectBase* locals, bool traced) {
+    VMFunction* usual = locals || traced ? nullptr : entry.buffer->usualForm;
+    return usual ? usual : VM_TranslateEntry(entry, locals, traced);
+}
 
 // The value in a slot, taken out of it when the step is its last reader.
 ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader);
+// Puts a value that is counted already into a, be that an intermediate value or a variable.
+inline void VM_PutResult(VMCallRecord& record, const VMStep* step, const RValue& value) {
+    RValue& place = record.Slot(step->a);
+    if (step->flags & VMSTEP_TO_LOCAL) {
+        VM_ClaimArray(value);
+        VM_Drop(place);
+    }
+    VM_CopyValue(place, value);
+}
 
 // --- errors (exceptions.cpp) ---
 
 // Reports the variables that were read before this step and have no value.
-void VM_CheckReads(VMExecFrame& frame, const VMStep* step);
+void VM_CheckPendingReads(VMExecFrame& frame, const VMStep* step);
+inline void VM_CheckReads(VMExecFrame& frame, const VMStep* step) {
+    if (step->flags & VMSTEP_HAS_READS) VM_CheckPendingReads(frame, step);
+}
 [[noreturn]] void VM_ReportUnset(VMExecFrame& frame, int position);
 // The step where the handler goes on that an exception was sent to.
 const VMStep* VM_Resume(VMExecFrame& frame);

@@ -94,6 +94,7 @@ enum VMInstanceKind : int32_t {
     VMKIND_ARGUMENT = -15,
     VMKIND_STATIC = -16,
 };
+constexpr int VM_FIRST_INSTANCE_ID = 100000;
 
 // The operand that names a variable: its id, and how much of the reference lies on the stack.
 constexpr uint32_t VMREF_ID = 0x07FFFFFF;
@@ -115,6 +116,8 @@ struct VMInstruction {
     int Mode() const { return word >> 8 & 15; }
     int16_t Short() const { return static_cast<int16_t>(word); }
     int BranchBytes() const { return (static_cast<int32_t>(word << 9) >> 9) * 4; }
+    bool FillsWithZeros() const { return word & 0x8000; } // on shr: instead of copies of the sign
+    bool IsConditionalBranch() const { return Opcode() == VMOP_BRANCH_TRUE || Opcode() == VMOP_BRANCH_FALSE; }
     bool HasOperand() const { return Opcode() & VMOP_HAS_OPERAND; }
     int OperandSize() const {
         if (!HasOperand()) return 0;

@@ -1,20 +1,15 @@
 // The interpreter's loop. Each step names the place in here that runs it, so going on is one jump. What is
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
+#include <bit>
 #include <cmath>
-#include <cstring>
-#ifdef __SSE2__
-#include <emmintrin.h>
-#endif
 
-#include "core/memory_manager.h"
 #include "core/profiler_marks.h"
 #include "script/code.h"
-#include "script/variables.h"
 #include "value/comparison.h"
-#include "value/conversions.h"
-#include "value/ref_array.h"
 #include "vm/decoded_code.h"
 #include "vm/frame.h"
+#include "vm/operators/operators.h"
+#include "vm/steps/quick_variables.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
 
@@ -22,53 +17,39 @@ namespace {
 
 constexpr uint32_t BRANCHES_PER_PUMP = 4096;
 
-// Kinds as bits by the low five bits of the kind word, as RValue's own tests take them.
-constexpr uint32_t COUNTED = 1u << VALUE_STRING | 1u << VALUE_ARRAY | 1u << VALUE_PTR;
-constexpr uint32_t PLAIN_TO_COPY = ~(COUNTED | 1u << (VALUE_UNSET & 31));
-constexpr uint32_t PLAIN_TO_STORE = PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // the collector need not know
-
-inline bool IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
+inline double FromBits(uint64_t bits) { return static_cast<double>(static_cast<int64_t>(bits)); }
+inline int ShiftCount(double number) { return VM_Truncated(number) & 63; }
 
-// Towards zero; a negative number for what fits in no integer, NaN included.
-inline int64_t Truncated(double number) {
-#ifdef __SSE2__
-    return _mm_cvttsd_si64(_mm_set_sd(number)); // the instruction has a result for every number
-#else
-    return Real_ToInt64(number);
-#endif
+// Most remainders are taken of whole numbers, which the processor divides much faster.
+inline bool HaveWholeRemainder(double left, double right) {
+    const int64_t l = VM_Truncated(left), r = VM_Truncated(right);
+    const bool isWhole =
+        std::bit_cast<int64_t>(static_cast<double>(l)) == std::bit_cast<int64_t>(left); // no -0
+    return l >= 0 && r > 0 && isWhole && static_cast<double>(r) == right;
 }
-
-inline int64_t WholeOrZero(const RValue& value) {
-    const int64_t whole = Truncated(value.real);
-    return value.kind == VALUE_REAL && static_cast<double>(whole) == value.real ? whole : 0;
-}
-
-// Negative for what is no number.
-inline int64_t ArrayIndex(const RValue& index) {
-    return index.kind == VALUE_REAL ? Truncated(index.real) : index.kind == VALUE_INT32 ? index.int32 : -1;
-}
-
-// A cell of the object's own that can be used as it stands: set, and no property with a getter.
-inline RValue* PlainCell(const WZObjectBase* object, const VMStep* step) {
-    const VariableMap* variables = object && !object->slots ? object->Variables() : nullptr;
-    const VariableMap::Entry* entry = variables ? variables->FindAgain(step->extra, step->place) : nullptr;
-    return entry && IsOneOf(*entry->value, PLAIN_TO_STORE) ? entry->value : nullptr;
+inline double WholeRemainder(double left, double right) {
+    const uint64_t l = VM_Truncated(left), r = VM_Truncated(right);
+    return (l | r) >> 32 ? FromBits(l % r) : static_cast<uint32_t>(l) % static_cast<uint32_t>(r);
 }
 
 inline WZObjectBase* ObjectIn(const RValue& value) {
     return value.kind == VALUE_OBJECT ? value.object : nullptr;
 }
 
+inline bool Grows(const VMStep* step) { return static_cast<uint32_t>(step->extra) & VMREF_NO_INDEX; }
+
 const void* const* Labels = nullptr;
-uint32_t BranchCount = 0; // over all runs, since many short loops keep the window waiting as well
+// Over all runs, since many short loops keep the window waiting as well.
+uint32_t BranchesUntilPump = BRANCHES_PER_PUMP;
 
 } // namespace
 
 // The compiler must not merge the jumps at the end of the steps, since each predicts its own successors, nor
 // the halves of a value.
 #if defined(__GNUC__) && !defined(__clang__)
-#define KEEP_STEPS_APART __attribute__((optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize")))
+#define KEEP_STEPS_APART                                                                                     \
+    __attribute__((flatten, optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize")))
 #else
 #define KEEP_STEPS_APART
 #endif
@@ -83,11 +64,6 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     }
 
     RValue* slots = frame.record->Slots();
-    uint32_t branches = BranchCount;
-    const struct Counted {
-        const uint32_t& branches;
-        ~Counted() { BranchCount = branches; } // exceptions leave as well
-    } counted{branches};
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
 #define SLOT(which) RECORD->Slot(step->which)
@@ -99,7 +75,7 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 #define JUMP_AWAY                                                                                            \
     do {                                                                                                     \
         step += step->extra;                                                                                 \
-        if (__builtin_expect(++branches % BRANCHES_PER_PUMP == 0, 0)) goto pump;                             \
+        if (__builtin_expect(--BranchesUntilPump == 0, 0)) goto pump;                                        \
         goto * step->label;                                                                                  \
     } while (0)
 #define HAND_TO(handler)                                                                                     \
@@ -109,19 +85,31 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
         slots = frame.record->Slots();                                                                       \
         goto * step->label;                                                                                  \
     } while (0)
+// The same for a jump, which may close a loop.
+#define JUMP_BY(handler)                                                                                     \
+    do {                                                                                                     \
+        RECORD->step = step;                                                                                 \
+        const VMStep* behind = step + 1;                                                                     \
+        step = handler(frame, step);                                                                         \
+        if (step != behind && --BranchesUntilPump == 0) goto pump;                                           \
+        goto * step->label;                                                                                  \
+    } while (0)
+#define JUMP_IF(condition)                                                                                   \
+    do {                                                                                                     \
+        if (condition) JUMP_AWAY;                                                                            \
+        NEXT;                                                                                                \
+    } while (0)
+#define HAS(flag) ((step->flags & VMSTEP_##flag) != 0)
+#define ANSWER(value)                                                                                        \
+    do {                                                                                                     \
+        VM_PutResult(*RECORD, step, value);                                                                  \
+        NEXT;                                                                                                \
+    } while (0)
 
     goto * step->label;
 
-jump_by_handler : {
-    const VMStep* jump = step;
-    RECORD->step = jump;
-    step = jump->kind == VMStepKind::JUMP_TRUTH ? VM_JumpTruthStep(frame, jump)
-                                                : VM_JumpComparedStep(frame, jump);
-    slots = frame.record->Slots();
-    const bool jumped = step != jump + 1 && step != &VM_StopStep;
-    if (!jumped || ++branches % BRANCHES_PER_PUMP != 0) goto * step->label;
-}
 pump:
+    BranchesUntilPump = BRANCHES_PER_PUMP;
     RECORD->step = step;
     Runner_ProcessMessages();
     goto * step->label;
@@ -133,101 +121,78 @@ L_STOP:
 
     // --- values ---
 
-L_LOAD : {
-    RValue& place = SLOT(a);
-    place.int64 = step->payload;
-    place.flags = 0;
-    place.kind = static_cast<uint32_t>(step->extra);
+L_LOAD_LOCAL:
+    VM_Drop(SLOT(a));
+L_LOAD:
+    SLOT(a) = {{.int64 = step->payload}, 0, static_cast<uint32_t>(step->extra)};
     NEXT;
-}
-L_LOAD_LOCAL : {
-    RValue& place = SLOT(a);
-    if (IsOneOf(place, COUNTED)) HAND_TO(VM_StoreStep);
-    place.int64 = step->payload;
-    place.flags = 0;
-    place.kind = static_cast<uint32_t>(step->extra);
+L_LOAD_TEXT:
+    step->text->AddRef();
+    ANSWER(RValue::String(step->text));
+L_COPY:
+    if (!VM_Share(SLOT(b))) HAND_TO(VM_CopyStep);
+    VM_CopyValue(SLOT(a), SLOT(b));
     NEXT;
-}
-L_COPY : {
-    const RValue& source = SLOT(b);
-    if (!IsOneOf(source, PLAIN_TO_COPY)) HAND_TO(VM_StoreStep);
-    VM_CopyValue(SLOT(a), source);
+L_COPY_LOCAL:
+    if (!VM_Share(SLOT(b))) HAND_TO(VM_CopyStep);
+    VM_Drop(SLOT(a));
+    VM_CopyValue(SLOT(a), SLOT(b));
     NEXT;
-}
-L_COPY_LOCAL : {
-    const RValue& source = SLOT(b);
-    if (!IsOneOf(source, PLAIN_TO_COPY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
-    VM_CopyValue(SLOT(a), source);
+L_MOVE_LOCAL:
+    VM_ClaimArray(SLOT(b));
+    VM_Drop(SLOT(a));
+    VM_CopyValue(SLOT(a), SLOT(b));
     NEXT;
-}
-L_MOVE_LOCAL : {
-    const RValue& source = SLOT(b);
-    if (IsOneOf(source, 1u << VALUE_ARRAY) || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_StoreStep);
-    VM_CopyValue(SLOT(a), source);
-    NEXT;
-}
 L_DISCARD:
-    if (!IsOneOf(SLOT(b), PLAIN_TO_COPY)) HAND_TO(VM_DiscardStep);
+    if (SLOT(b).kind == VALUE_UNSET) HAND_TO(VM_DiscardUnsetStep);
+    VM_Drop(SLOT(b));
     NEXT;
 
     // --- arithmetic on reals; everything else goes to the operators ---
 
-#define ARITHMETIC(NAME, EXPRESSION)                                                                         \
+#define OPERATOR_STEP(NAME, KINDS, RIGHT, INTO_LOCAL, APPLIES, EXPRESSION)                                   \
     L_##NAME : {                                                                                             \
-        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
-        if ((left.kind | right.kind) != VALUE_REAL) HAND_TO(VM_BinaryStep);                                  \
-        const double l = left.real, r = right.real;                                                          \
-        PutReal(SLOT(a), EXPRESSION);                                                                        \
-        NEXT;                                                                                                \
-    }                                                                                                        \
-    L_##NAME##_LOCAL : {                                                                                     \
-        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
-        if ((left.kind | right.kind) != VALUE_REAL || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);     \
-        const double l = left.real, r = right.real;                                                          \
-        PutReal(SLOT(a), EXPRESSION);                                                                        \
-        NEXT;                                                                                                \
-    }                                                                                                        \
-    L_##NAME##_NUMBER : {                                                                                    \
-        const RValue& left = SLOT(b);                                                                        \
-        if (left.kind != VALUE_REAL) HAND_TO(VM_BinaryStep);                                                 \
-        const double l = left.real, r = step->number;                                                        \
-        PutReal(SLOT(a), EXPRESSION);                                                                        \
-        NEXT;                                                                                                \
-    }                                                                                                        \
-    L_##NAME##_NUMBER_LOCAL : {                                                                              \
-        const RValue& left = SLOT(b);                                                                        \
-        if (left.kind != VALUE_REAL || IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);                    \
-        const double l = left.real, r = step->number;                                                        \
+        const double l = SLOT(b).real, r = RIGHT;                                                            \
+        if ((KINDS) != VALUE_REAL || !(APPLIES) || (INTO_LOCAL && VM_IsOneOf(SLOT(a), VM_COUNTED)))          \
+            goto L_BINARY;                                                                                   \
         PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }
-    ARITHMETIC(ADD, l + r)
-    ARITHMETIC(SUB, l - r)
-    ARITHMETIC(MUL, l * r)
-    ARITHMETIC(DIV, l / r)
-#undef ARITHMETIC
-
-    // Most remainders are taken of small whole numbers, which the processor divides much faster.
-#define REMAINDER(NAME, RIGHT, INTO_LOCAL)                                                                   \
-    L_##NAME : {                                                                                             \
-        const RValue& left = SLOT(b);                                                                        \
-        const int64_t l = Truncated(left.real), r = RIGHT;                                                   \
-        const bool small = l > 0 && l <= INT32_MAX && r > 0 && r <= INT32_MAX;                               \
-        if (left.kind != VALUE_REAL || !small || static_cast<double>(l) != left.real)                        \
-            HAND_TO(VM_BinaryStep);                                                                          \
-        if (INTO_LOCAL && IsOneOf(SLOT(a), COUNTED)) HAND_TO(VM_BinaryStep);                                 \
-        PutReal(SLOT(a), static_cast<int32_t>(l) % static_cast<int32_t>(r));                                 \
-        NEXT;                                                                                                \
-    }
-    REMAINDER(MOD, WholeOrZero(SLOT(c)), false)
-    REMAINDER(MOD_LOCAL, WholeOrZero(SLOT(c)), true)
-    REMAINDER(MOD_NUMBER, step->extra, false)
-    REMAINDER(MOD_NUMBER_LOCAL, step->extra, true)
-#undef REMAINDER
+#define OPERATOR(NAME, ...)                                                                                  \
+    OPERATOR_STEP(NAME, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, false, __VA_ARGS__)                       \
+    OPERATOR_STEP(NAME##_LOCAL, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, true, __VA_ARGS__)                \
+    OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, __VA_ARGS__)                             \
+    OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, __VA_ARGS__)
+    OPERATOR(ADD, true, l + r)
+    OPERATOR(SUB, true, l - r)
+    OPERATOR(MUL, true, l * r)
+    OPERATOR(DIV, true, l / r)
+    OPERATOR(MOD, HaveWholeRemainder(l, r), WholeRemainder(l, r))
+    OPERATOR(QUOTIENT, VM_Truncated(r) > 0, FromBits(VM_Truncated(l) / VM_Truncated(r)))
+    OPERATOR(AND, true, FromBits(VM_Truncated(l) & VM_Truncated(r)))
+    OPERATOR(OR, true, FromBits(VM_Truncated(l) | VM_Truncated(r)))
+    OPERATOR(XOR, true, FromBits(VM_Truncated(l) ^ VM_Truncated(r)))
+    OPERATOR(SHIFT_LEFT, true, FromBits(static_cast<uint64_t>(VM_Truncated(l)) << ShiftCount(r)))
+    OPERATOR(SHIFT_RIGHT, true, FromBits(VM_Truncated(l) >> ShiftCount(r)))
+#undef OPERATOR
+#undef OPERATOR_STEP
 
 L_BINARY:
 L_BINARY_NUMBER:
     HAND_TO(VM_BinaryStep);
+L_COUNT_DOWN:
+    if (SLOT(b).kind != VALUE_INT32) goto L_BINARY;
+    SLOT(a) = {
+        {.int64 = static_cast<uint32_t>(SLOT(b).int32) - static_cast<uint32_t>(step->extra)}, 0, VALUE_INT32};
+    NEXT;
+L_TO_INTEGER:
+    if (SLOT(b).kind != VALUE_REAL) goto L_UNARY;
+    SLOT(a) = {{.int64 = static_cast<uint32_t>(Real_ToInt32(SLOT(b).real))}, 0, VALUE_INT32};
+    NEXT;
+L_NEGATE:
+    if (SLOT(b).kind != VALUE_REAL) goto L_UNARY;
+    PutReal(SLOT(a), -SLOT(b).real);
+    NEXT;
 L_UNARY:
     HAND_TO(VM_UnaryStep);
 L_COMPARE:
@@ -237,45 +202,50 @@ L_COMPARE:
 
 L_JUMP:
     JUMP_AWAY;
-L_JUMP_BOOL : {
-    const RValue& truth = SLOT(b);
-    const bool holds = truth.kind == VALUE_INT32 ? truth.int32 != 0 : truth.real != 0;
-    if (holds == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;
-    NEXT;
-}
-L_JUMP_TRUTH : {
-    const RValue& value = SLOT(b);
-    if (value.kind != VALUE_REAL && value.kind != VALUE_BOOL) goto jump_by_handler;
-    if ((value.real > 0.5) == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0)) JUMP_AWAY;
-    NEXT;
-}
+L_JUMP_BOOL:
+    JUMP_IF((SLOT(b).kind == VALUE_INT32 ? SLOT(b).int32 != 0 : SLOT(b).real != 0) == HAS(WAITS_FOR_TRUE));
+L_JUMP_TRUTH:
+    if (SLOT(b).kind != VALUE_REAL && SLOT(b).kind != VALUE_BOOL) JUMP_BY(VM_JumpTruthStep);
+    JUMP_IF((SLOT(b).real > 0.5) == HAS(WAITS_FOR_TRUE));
+L_JUMP_POSITIVE:
+    if (SLOT(b).kind != VALUE_INT32) JUMP_BY(VM_JumpTruthStep);
+    JUMP_IF((SLOT(b).int32 > 0) == HAS(WAITS_FOR_TRUE));
 
 // The translator has turned jumps that wait for "false" round. A NaN has rules of its own, see
 // comparison.cpp.
-#define COMPARISON(NAME, CONDITION)                                                                          \
+#define COMPARISON(NAME, CONDITION, OTHER_KINDS)                                                             \
     L_JUMP_##NAME : {                                                                                        \
         const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
+        if ((left.kind | right.kind) != VALUE_REAL) goto OTHER_KINDS;                                        \
         const double difference = left.real - right.real, tolerance = Math_Epsilon;                          \
-        if ((left.kind | right.kind) != VALUE_REAL || std::isnan(difference)) goto jump_by_handler;          \
-        if (CONDITION) JUMP_AWAY;                                                                            \
-        NEXT;                                                                                                \
+        if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
+        JUMP_IF(CONDITION);                                                                                  \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
         const RValue& left = SLOT(b);                                                                        \
+        if (left.kind != VALUE_REAL && left.kind != VALUE_BOOL) goto L_JUMP_COMPARED;                        \
         const double difference = left.real - step->number, tolerance = Math_Epsilon;                        \
-        if (left.kind != VALUE_REAL || std::isnan(difference)) goto jump_by_handler;                         \
-        if (CONDITION) JUMP_AWAY;                                                                            \
-        NEXT;                                                                                                \
+        if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
+        JUMP_IF(CONDITION);                                                                                  \
     }
-    COMPARISON(LESS, difference < -tolerance)
-    COMPARISON(LESS_EQUAL, difference <= tolerance)
-    COMPARISON(EQUAL, std::fabs(difference) <= tolerance)
-    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance)
-    COMPARISON(GREATER_EQUAL, difference >= -tolerance)
-    COMPARISON(GREATER, difference > tolerance)
+    COMPARISON(LESS, difference < -tolerance, L_JUMP_COMPARED)
+    COMPARISON(LESS_EQUAL, difference <= tolerance, L_JUMP_COMPARED)
+    COMPARISON(EQUAL, std::fabs(difference) <= tolerance, jump_on_equality)
+    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance, jump_on_equality)
+    COMPARISON(GREATER_EQUAL, difference >= -tolerance, L_JUMP_COMPARED)
+    COMPARISON(GREATER, difference > tolerance, L_JUMP_COMPARED)
 #undef COMPARISON
+L_JUMP_EQUAL_TEXT:
+L_JUMP_NOT_EQUAL_TEXT : {
+    if (SLOT(b).kind != VALUE_STRING) goto L_JUMP_COMPARED;
+    const bool equal = VM_AreSameText(SLOT(b), step->text);
+    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL_TEXT));
+}
+jump_on_equality:
+    JUMP_BY(VM_QuickJumpEqualStep);
 L_JUMP_COMPARED:
-    goto jump_by_handler;
+    JUMP_BY(VM_JumpComparedStep);
 
     // --- calls ---
 
@@ -284,93 +254,99 @@ L_CALL_SCRIPT : {
     RValue* arguments = &SLOT(a) + 1 - step->extra;
     VMFunction* function = site.function;
     if (site.generation != VM_CodeGeneration || !site.plain || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
-    auto* record = reinterpret_cast<VMCallRecord*>(arguments) - 1;
-    if (record->Slots() - function->slotCount < VM_Stack.low) HAND_TO(VM_CallScriptStep);
-
+    if (!VM_HasRoom(*function, arguments)) HAND_TO(VM_CallScriptStep);
     RECORD->step = step;
-    record->marker = VM_CALL_MARKER;
-    record->argumentCount = step->extra;
-    record->arguments = arguments;
-    record->caller = RECORD;
-    record->function = function;
-    record->self = RECORD->self;
-    record->other = RECORD->other;
-    record->entry = site.entry;
-    record->extras = nullptr;
-    VM_ArgumentArea = arguments;
-    VM_ArgumentCount = step->extra;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(record->self);
-    frame.record = record;
-    slots = record->Slots();
-    for (int local = function->localCount; local > 0; --local)
-        slots[-local].kind = VALUE_UNSET;
+    slots = VM_PushRecord(frame, *function, site.entry, RECORD->self, RECORD->other, arguments, step->extra)
+                .Slots();
     step = function->steps.data();
     goto * step->label;
 }
-L_CALL_BUILTIN:
-    HAND_TO(VM_CallBuiltinStep);
 L_RETURN : {
     VMCallRecord* record = RECORD;
     VMCallRecord* caller = record->caller;
-    const RValue result = SLOT(b);
-    if (!caller || record->extras || result.kind == VALUE_UNSET || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    if (!caller || record->extras || SLOT(b).kind == VALUE_UNSET || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    RValue result;
+    VM_CopyValue(result, SLOT(b));
     SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
     for (int local = step->extra; local > 0; --local)
-        RValue_Free(slots[-local]);
+        VM_Drop(slots[-local]);
     for (int argument = record->argumentCount; argument > 0; --argument)
-        RValue_Free(record->arguments[argument - 1]);
-    VM_ArgumentArea = caller->arguments;
-    VM_ArgumentCount = caller->argumentCount;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(caller->self);
-    frame.record = caller;
+        VM_Drop(record->arguments[argument - 1]);
+    VM_MakeInnermost(frame, *caller);
     slots = caller->Slots();
     step = caller->step;
-    SLOT(a) = result;
+    VM_CopyValue(SLOT(a), result);
     NEXT;
 }
+L_CALL_QUICK : {
+    if (ProfilerEnabled) goto L_CALL_BUILTIN;
+    const VMBuiltinSite& site = *step->builtin;
+    RECORD->step = step; // memory can run out
+    const RValue result = site.quick(RECORD->Slot(site.slots[0]), RECORD->Slot(site.slots[1]),
+                                     RECORD->Slot(site.slots[2]), RECORD->Slot(site.slots[3]));
+    if (result.kind == VALUE_UNSET) goto L_CALL_BUILTIN;
+    for (const int16_t* taken = site.taken; *taken; ++taken)
+        VM_Drop(RECORD->Slot(*taken));
+    ANSWER(result);
+}
+L_CALL_THIS:
+    if (!ProfilerEnabled) ANSWER(RValue::Object(RECORD->self));
+L_CALL_BUILTIN:
+    HAND_TO(VM_CallBuiltinStep);
 
-    // --- array elements and variables of objects ---
+    // --- array elements ---
 
 L_GET_ELEMENT : {
-    const RValue &container = SLOT(b), &index = SLOT(c);
-    if (container.kind != VALUE_ARRAY || (step->flags & VMSTEP_FREES_B)) HAND_TO(VM_GetElementStep);
-    const RefDynamicArrayOfRValue* array = container.array;
-    const auto place = static_cast<uint64_t>(ArrayIndex(index));
-    if (!array || array->owner == 0 || place >= static_cast<uint32_t>(array->length))
-        HAND_TO(VM_GetElementStep);
-    const RValue& element = array->items[place];
-    if (!IsOneOf(element, PLAIN_TO_STORE)) HAND_TO(VM_GetElementStep);
-    VM_CopyValue(SLOT(a), element);
+    const RValue* element = VM_Element(SLOT(b), SLOT(c));
+    if (!element || !VM_ShareStored(*element)) HAND_TO(VM_GetElementStep);
+    if (HAS(FREES_B)) SLOT(b).array->Release();
+    ANSWER(*element);
+}
+L_SET_ELEMENT:
+    if (!VM_SetElement(SLOT(b), SLOT(c), SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetElementStep);
+    NEXT;
+L_REFER_TO_ELEMENT:
+    if (!VM_ReferToInner(SLOT(b), SLOT(c), Grows(step), SLOT(a))) HAND_TO(VM_ReferToElementStep);
+    NEXT;
+L_SET_REFERENCED_ELEMENT : {
+    const RValue* inner = SLOT(b).kind == VALUE_ELEMENT_REFERENCE ? VM_ReferencedElement(SLOT(b)) : nullptr;
+    if (!inner || !VM_SetElement(*inner, SLOT(c), SLOT(a), HAS(FREES_A)))
+        HAND_TO(VM_SetReferencedElementStep);
     NEXT;
 }
-L_SET_ELEMENT : {
-    const RValue &container = SLOT(b), &index = SLOT(c), &value = SLOT(a);
-    if (container.kind != VALUE_ARRAY) HAND_TO(VM_SetElementStep);
-    const RefDynamicArrayOfRValue* array = container.array;
-    const bool mayWrite = array && array->owner != 0 && array->arrayFlags == 0 &&
-                          (array->owner == CurrentArrayOwner || array->refCount == 1);
-    const auto place = static_cast<uint64_t>(ArrayIndex(index));
-    if (!mayWrite || place >= static_cast<uint32_t>(array->length)) HAND_TO(VM_SetElementStep);
-    RValue& element = array->items[place];
-    if (!IsOneOf(element, PLAIN_TO_STORE) || !IsOneOf(value, PLAIN_TO_STORE)) HAND_TO(VM_SetElementStep);
-    VM_CopyValue(element, value);
+L_GET_VARIABLE_ELEMENT : {
+    const RValue* cell = VM_CellOfElementStep(*RECORD, step);
+    const RValue* element = cell ? VM_Element(*cell, SLOT(b)) : nullptr;
+    if (!element || !VM_ShareStored(*element)) HAND_TO(VM_ReadVariableStep);
+    ANSWER(*element);
+}
+L_SET_VARIABLE_ELEMENT : {
+    const RValue* cell = VariableWriteGuard > 0 ? nullptr : VM_CellOfElementStep(*RECORD, step);
+    if (!cell || !VM_SetElement(*cell, SLOT(b), SLOT(a), HAS(FREES_A))) HAND_TO(VM_WriteVariableStep);
     NEXT;
 }
+L_REFER_TO_VARIABLE_ELEMENT : {
+    const RValue* cell = VM_CellOfElementStep(*RECORD, step);
+    if (!cell || !VM_ReferToInner(*cell, SLOT(b), Grows(step), SLOT(a))) HAND_TO(VM_ReferToVariableStep);
+    NEXT;
+}
+L_SET_OWNER:
+    CurrentArrayOwner = step->b ? SLOT(b).int32 : step->payload;
+    NEXT;
+
+    // --- variables of objects ---
+
 #define GET_MEMBER(NAME, OBJECT)                                                                             \
     L_##NAME : {                                                                                             \
-        const RValue* cell = PlainCell(OBJECT, step);                                                        \
-        if (!cell) HAND_TO(VM_GetMemberStep);                                                                \
-        VM_CopyValue(SLOT(a), *cell);                                                                        \
-        NEXT;                                                                                                \
+        const RValue* cell = VM_OwnCell(OBJECT, step->extra, step);                                          \
+        if (!cell || !VM_ShareStored(*cell)) HAND_TO(VM_QuickGetMemberStep);                                 \
+        ANSWER(*cell);                                                                                       \
     }
-// A variable keeps its attributes, whatever is written into it.
 #define SET_MEMBER(NAME, OBJECT)                                                                             \
     L_##NAME : {                                                                                             \
-        const RValue& value = SLOT(a);                                                                       \
-        RValue* cell = PlainCell(OBJECT, step);                                                              \
-        if (!cell || !IsOneOf(value, PLAIN_TO_STORE) || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);   \
-        cell->int64 = value.int64;                                                                           \
-        cell->kind = value.kind;                                                                             \
+        WZObjectBase* object = OBJECT;                                                                       \
+        RValue* cell = VariableWriteGuard > 0 ? nullptr : VM_OwnCell(object, step->extra, step);             \
+        if (!cell || !VM_SetCell(object, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_QuickSetMemberStep);      \
         NEXT;                                                                                                \
     }
     GET_MEMBER(GET_MEMBER, ObjectIn(SLOT(b)))
@@ -381,18 +357,38 @@ L_SET_ELEMENT : {
     SET_MEMBER(SET_GLOBAL, GlobalObject)
 #undef GET_MEMBER
 #undef SET_MEMBER
-L_SET_OWNER:
-    CurrentArrayOwner = step->b ? SLOT(b).int32 : step->payload;
+L_GET_SELF_BUILTIN : {
+    if (!VM_IsInstance(RECORD->self)) goto L_GET_SELF_MEMBER;
+    RECORD->step = step;
+    RValue value;
+    if (!VM_GetBuiltin(RECORD->self, step->extra, value)) HAND_TO(VM_GetMemberStep);
+    ANSWER(value);
+}
+L_SET_SELF_BUILTIN:
+    if (!VM_IsInstance(RECORD->self)) goto L_SET_SELF_MEMBER;
+    RECORD->step = step;
+    if (VariableWriteGuard > 0 || !VM_SetBuiltin(RECORD->self, step->extra, SLOT(a)))
+        HAND_TO(VM_SetMemberStep);
     NEXT;
+L_GET_VARIABLE:
+    HAND_TO(VM_QuickGetVariableStep);
+L_SET_VARIABLE:
+    HAND_TO(VM_QuickSetVariableStep);
 #undef RECORD
 #undef SLOT
 #undef NEXT
 #undef JUMP_AWAY
 #undef HAND_TO
+#undef JUMP_BY
+#undef JUMP_IF
+#undef HAS
+#undef ANSWER
 }
 
 void VM_CountBranch() {
-    if (++BranchCount % BRANCHES_PER_PUMP == 0) Runner_ProcessMessages();
+    if (--BranchesUntilPump > 0) return;
+    BranchesUntilPump = BRANCHES_PER_PUMP;
+    Runner_ProcessMessages();
 }
 
 const void* VM_LabelOf(VMStepKind kind) {

@@ -4,9 +4,7 @@
 #include <cstdint>
 #include <vector>
 
-struct RValue;
-class CInstance;
-class WZObjectBase;
+#include "script/quick_forms.h"
 
 // --- object: instances
 
@@ -17,6 +15,8 @@ void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out);
 
 // The first object that a target names (self, other, all, global, an object, an instance), or null.
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target);
+// The first one that a read by target takes: by id any that is not destroyed. Null when there is none.
+WZObjectBase* Instance_FirstLive(int target);
 const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
 
 // --- object: built-in variables
@@ -27,6 +27,13 @@ int Variable_BuiltIn_Find(const char* name);
 bool Variable_BuiltIn_CanSet(int index);
 bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
+
+// The routines behind those two, by index; null where there is none, or no writing.
+struct BuiltinVariableRoutines {
+    bool (*get)(CInstance* self, int arrayIndex, RValue& out);
+    bool (*set)(CInstance* self, int arrayIndex, const RValue& value);
+};
+extern std::vector<BuiltinVariableRoutines> BuiltIn_Routines;
 
 // --- debug: the debugger link, asked only while one is connected
 
@@ -48,3 +55,5 @@ void Extension_CallFunction(CInstance* self, CInstance* other, int index, int ar
 // --- runner
 
 void Runner_ProcessMessages(); // keeps the window alive during long loops
+// The quick form of a built-in function for so many arguments, or null.
+QuickRoutine Function_FindQuickForm(std::string_view name, int argumentCount);

@@ -88,12 +88,12 @@ TEST_F(FunctionCalls, EveryWayToCallFillsUpMissingArguments) {
     ScopedValue method;
     ASSERT_TRUE(Method_Bind(method, nullptr, 0));
     RValue_Release(result);
-    EXPECT_EQ(Call_ScriptFunctionValue(GlobalObject, result, method, 1, &text), CALL_DONE);
+    EXPECT_TRUE(Call_ScriptFunctionValue(GlobalObject, result, method, 1, &text));
     expectOneArgument(result);
     EXPECT_EQ(LastCall.self, GlobalObject);
     EXPECT_EQ(text.string->Holders(), 2); // the text itself and the result
 
-    EXPECT_EQ(Call_ScriptFunctionValue(GlobalObject, result, RValue::Real(0), 0, nullptr), CALL_NOTHING);
+    EXPECT_FALSE(Call_ScriptFunctionValue(GlobalObject, result, RValue::Real(0), 0, nullptr));
 }
 
 TEST_F(FunctionCalls, WhatNamesNoFunctionIsAnError) {

@@ -189,6 +189,15 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_grid_sort", Sort, 3},
 };
 
+bool NamesCell(const RValue* args) { return Quick_AreReals<3>(args) && GridPlace<false>(args).Cell(); }
+
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "ds_grid_width", 1, DS_IsNamed<CDS_Grid>>,
+    QUICK<TABLE, "ds_grid_height", 1, DS_IsNamed<CDS_Grid>>,
+    QUICK<TABLE, "ds_grid_get", 3, NamesCell>,
+    QUICK<TABLE, "ds_grid_set", 4, NamesCell>,
+};
+
 } // namespace
 
 BuiltinTable DsGrid_Builtins() { return TABLE; }
@@ -197,3 +206,4 @@ void DS_RegisterGridAccessors(bool validating) {
     Function_Replace("ds_grid_set", validating ? Set<true> : Set<false>);
     Function_Replace("ds_grid_get", validating ? Get<true> : Get<false>);
 }
+QuickFormTable DsGrid_QuickForms() { return QUICK_FORMS; }

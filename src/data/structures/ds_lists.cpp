@@ -36,10 +36,6 @@ void CDS_List::Insert(int position, const RValue& value) {
     ++size;
 }
 
-void CDS_List::Replace(int position, const RValue& value) {
-    if (RValue* place = Get(position)) Overwrite(*place, value);
-}
-
 void CDS_List::Delete(int position) {
     RValue* place = Get(position);
     if (!place) return;

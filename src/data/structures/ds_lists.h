@@ -15,7 +15,9 @@ class CDS_List final : public DsStructure {
     void Add(const RValue& value);
     // Positions outside the list do nothing. Insert also takes the size.
     void Insert(int position, const RValue& value);
-    void Replace(int position, const RValue& value);
+    void Replace(int position, const RValue& value) {
+        if (RValue* place = Get(position)) Overwrite(*place, value);
+    }
     void Delete(int position); // leaves a list or map that the value owns alive
     // The list grows up to the position. `previous` holds a value before and after.
     void Set(int position, const RValue& value, RValue* previous = nullptr);

@@ -1,19 +1,19 @@
 // The ds_list functions. The first argument is always the list's number.
 #include "core/consoles.h"
 #include "data/builtin_tables.h"
-#include "data/structures/ds_lists.h"
+#include "data/structures/ds_lookup.h"
 #include "script/errors.h"
 #include "value/arguments.h"
 
 namespace {
 
-CDS_List* ListOf(const RValue* args) { return DsList_Get(Arg_GetInt32(args, 0)); }
+CDS_List* ListOf(const RValue* args) { return DS_Require<CDS_List>(Arg_GetInt32(args, 0)); }
 
 // The first two arguments of many functions. A struct that stands for a number runs game code when it is
 // read, so both are read before the list is looked up.
 struct ListPlace {
     explicit ListPlace(const RValue* args)
-        : index(Arg_GetInt32(args, 0)), position(Arg_GetInt32(args, 1)), list(DsList_Get(index)) {}
+        : index(Arg_GetInt32(args, 0)), position(Arg_GetInt32(args, 1)), list(DS_Require<CDS_List>(index)) {}
     RValue* Value() const { return list ? list->Get(position) : nullptr; }
 
     const int index, position;
@@ -33,7 +33,7 @@ void Clear(RValue&, CInstance*, CInstance*, int, RValue* args) { DsList_Clear(Ar
 
 void Copy(RValue&, CInstance*, CInstance*, int, RValue* args) {
     ListPlace lists(args);
-    CDS_List* source = lists.list ? DsList_Get(lists.position) : nullptr;
+    CDS_List* source = lists.list ? DS_Require<CDS_List>(lists.position) : nullptr;
     if (source) lists.list->Copy(*source);
 }
 
@@ -121,7 +121,9 @@ void Shuffle(RValue&, CInstance*, CInstance*, int, RValue* args) {
 void Set(RValue&, CInstance*, CInstance*, int, RValue* args) {
     ListPlace place(args);
     if (!place.list) return;
-    if (place.position >= 0) {
+    if (place.Value()) {
+        place.list->Replace(place.position, args[2]);
+    } else if (place.position >= 0) {
         place.list->Set(place.position, args[2]);
     } else {
         OutputConsole.Output("LIST %d index is negative (%d)\n", place.index, place.position);
@@ -166,6 +168,24 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_list_set_pre", SetPre, 3},
 };
 
+bool HasRoom(const RValue* args) {
+    return DS_IsNamed<CDS_List>(args) && ListOf(args)->Size() < DsSlots::MAX_COUNT / 2;
+}
+bool NamesPlace(const RValue* args) {
+    return DS_IsNamed<CDS_List>(args) && args[1].kind == VALUE_REAL && ListPlace(args).Value();
+}
+
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "ds_list_size", 1, DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_empty", 1, DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_add", 2, HasRoom>,
+    QUICK<TABLE, "ds_list_find_value", 2, NamesPlace>,
+    QUICK<TABLE, "ds_list_delete", 2, NamesPlace>,
+    QUICK<TABLE, "ds_list_set", 3, NamesPlace>,
+    QUICK<TABLE, "ds_list_replace", 3, NamesPlace>,
+};
+
 } // namespace
 
 BuiltinTable DsList_Builtins() { return TABLE; }
+QuickFormTable DsList_QuickForms() { return QUICK_FORMS; }

@@ -6,6 +6,7 @@
 #include "data/structures/ds_maps.h"
 #include "data/structures/ds_queues.h"
 #include "script/errors.h"
+#include "value/arguments.h"
 
 template<class Structure> HandleTable<Structure>& DS_TableOf();
 template<> inline HandleTable<CDS_Map>& DS_TableOf() { return DsMaps; }
@@ -21,6 +22,11 @@ template<class Structure> Structure* DS_Require(int index) {
     Structure* structure = DS_TableOf<Structure>().Get(index);
     if (!structure) Error_Raise(DS_MISSING);
     return structure;
+}
+
+// For quick forms: the first argument is a plain number, and names such a structure.
+template<class Structure> bool DS_IsNamed(const RValue* args) {
+    return args[0].kind == VALUE_REAL && DS_TableOf<Structure>().Get(Arg_GetInt32(args, 0));
 }
 
 template<class Structure> int DS_CountLive(int& slotCount) {

@@ -2,33 +2,40 @@
 
 #include <cstdarg>
 #include <cstdint>
+#include <cstring>
 #include <utility>
 
 #include "core/hashes.h"
+#include "core/quick_hash.h"
 #include "script/errors.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"
 
 struct CDS_Map::Node : EngineObject {
-    Node* next;
-    Node* previous;
+    Node* nextInChain;
     uint32_t hash;
+    uint32_t bucket;
     CDS_MapEntry entry;
+    Node* next; // within the bucket
+    Node* previous;
 };
 
 namespace {
 
 constexpr int MOST_WITHOUT_BUCKETS = 12;
+constexpr uint32_t FIRST_INDEX_SIZE = 8;
 
-uint32_t HashReal(double number) { return CRC32_Buffer(&number, sizeof(number)); }
-
-// Numbers of every kind hash as reals, so that 3 is one key however it is stored.
-uint32_t HashKey(const RValue& key) {
+// Of the bytes that tell a key from others. Numbers of every kind hash as reals, so that 3 is one key however
+// it is stored.
+template<uint32_t (*Hash)(std::string_view)> uint32_t HashKey(const RValue& key) {
+    const auto ofBytes = [](const auto& value) {
+        return Hash({reinterpret_cast<const char*>(&value), sizeof(value)});
+    };
     switch (RValue_GetKind(key)) {
     case VALUE_REAL:
-        return HashReal(key.real);
+        return ofBytes(key.real);
     case VALUE_STRING:
-        return CRC32_String(key.string ? key.string->Text() : nullptr);
+        return Hash(RValue_GetText(key));
     case VALUE_UNDEFINED:
     case VALUE_UNSET:
         return 0;
@@ -39,10 +46,24 @@ uint32_t HashKey(const RValue& key) {
     case VALUE_VEC4:
     case VALUE_VEC44:
     case VALUE_ACCESSOR:
-        return CRC32_Buffer(&key.pointer, sizeof(key.pointer));
+        return ofBytes(key.pointer);
     default:
-        return HashReal(RValue_ToReal(key));
+        return ofBytes(RValue_ToReal(key));
     }
+}
+
+uint32_t Checksum(std::string_view bytes) {
+    return CRC32_Buffer(bytes.data(), static_cast<int32_t>(bytes.size()));
+}
+
+// Games know the order that the first gives. It is slow, and only needed for a new key.
+uint32_t OrderHash(const RValue& key) { return HashKey<Checksum>(key); }
+uint32_t IndexHash(const RValue& key) { return HashKey<Hash_Quickly>(key); }
+
+bool AreSameKey(const RValue& left, const RValue& right) {
+    const bool areTexts = left.kind == VALUE_STRING && right.kind == VALUE_STRING;
+    if (!areTexts) return DS_AreEqual(left, right);
+    return left.string == right.string || strcmp(RValue_GetText(left), RValue_GetText(right)) == 0;
 }
 
 bool IsLegalKey(const RValue& key) {
@@ -87,41 +108,65 @@ void CDS_Map::SpreadOverBuckets() {
     buckets.reset(static_cast<Bucket*>(MemoryManager_Alloc((size_t(mask) + 1) * sizeof(Bucket))));
     while (Node* node = buckets ? few.first : nullptr) {
         few.Remove(node);
-        Bucket& bucket = buckets[node->hash & mask];
+        Bucket& bucket = buckets[node->bucket];
         bucket.Insert(node, bucket.last);
     }
 }
 
-CDS_Map::Node* CDS_Map::FindNode(uint32_t hash, const RValue& key) const {
-    Node* node = (buckets ? buckets[hash & mask] : few).first;
-    while (node && !(node->hash == hash && DS_AreEqual(node->entry.key, key)))
-        node = node->next;
-    return node;
+CDS_Map::Node*& CDS_Map::FindLink(uint32_t hash, const RValue& key) const {
+    Node** link = &index[hash & (indexSize - 1)];
+    while (*link && !((*link)->hash == hash && AreSameKey((*link)->entry.key, key)))
+        link = &(*link)->nextInChain;
+    return *link;
+}
+
+// A key can be there twice, and then the older entry must be met first.
+CDS_Map::Node*& CDS_Map::EndOfChain(uint32_t hash) const {
+    Node** link = &index[hash & (indexSize - 1)];
+    while (*link)
+        link = &(*link)->nextInChain;
+    return *link;
+}
+
+void CDS_Map::GrowIndex() {
+    const uint32_t newSize = indexSize ? indexSize * 2 : FIRST_INDEX_SIZE;
+    OwnedBlock<Node*[]> old(static_cast<Node**>(MemoryManager_Alloc(newSize * sizeof(Node*))));
+    if (!old) throw std::bad_alloc();
+    index.swap(old);
+    const uint32_t oldSize = std::exchange(indexSize, newSize);
+    for (uint32_t chain = 0; chain < oldSize; ++chain)
+        for (Node* node = old[chain]; node; node = std::exchange(node->nextInChain, nullptr))
+            EndOfChain(node->hash) = node;
 }
 
 void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
     if (!buckets && size == MOST_WITHOUT_BUCKETS) SpreadOverBuckets();
-    Node* node = new Node{{}, nullptr, nullptr, hash, {}};
+    if (static_cast<uint32_t>(size) >= indexSize) GrowIndex();
+    const uint32_t place = OrderHash(key) & mask;
+    Node* node = new Node{{}, nullptr, hash, place, {}, nullptr, nullptr};
     Store(node->entry.key, key);
     Store(node->entry.value, value);
-    Bucket& bucket = buckets ? buckets[hash & mask] : few;
+    Bucket& bucket = buckets ? buckets[place] : few;
     Node* before = bucket.last;
-    while (before && (before->hash & mask) > (hash & mask))
+    while (before && before->bucket > place)
         before = before->previous;
     bucket.Insert(node, before);
+    EndOfChain(hash) = node;
     ++size;
 }
 
 void CDS_Map::DeleteAll() {
     for (Node* node = FirstNode(); node;) {
         Node* next = NodeAfter(node);
-        (buckets ? buckets[node->hash & mask] : few) = {};
+        (buckets ? buckets[node->bucket] : few) = {};
         RValue_Free(node->entry.key);
         RValue_Free(node->entry.value);
         delete node;
         node = next;
     }
     size = 0;
+    index.reset();
+    indexSize = 0;
 }
 
 CDS_Map::Node* CDS_Map::FirstNodeFrom(int64_t bucket) const {
@@ -137,23 +182,23 @@ CDS_Map::Node* CDS_Map::LastNodeUpTo(int64_t bucket) const {
 }
 
 CDS_Map::Node* CDS_Map::NodeAfter(const Node* node) const {
-    return node->next || !buckets ? node->next : FirstNodeFrom(int64_t(node->hash & mask) + 1);
+    return node->next || !buckets ? node->next : FirstNodeFrom(int64_t(node->bucket) + 1);
 }
 
 CDS_Map::Node* CDS_Map::NodeBefore(const Node* node) const {
-    return node->previous || !buckets ? node->previous : LastNodeUpTo(int64_t(node->hash & mask) - 1);
+    return node->previous || !buckets ? node->previous : LastNodeUpTo(int64_t(node->bucket) - 1);
 }
 
 // --- entries ---
 
 bool CDS_Map::Add(const RValue& key, const RValue& value) {
-    uint32_t hash = HashKey(key);
+    uint32_t hash = IndexHash(key);
     if (FindNode(hash, key)) return false;
     Append(hash, key, value);
     return true;
 }
 
-void CDS_Map::Append(const RValue& key, const RValue& value) { Append(HashKey(key), key, value); }
+void CDS_Map::Append(const RValue& key, const RValue& value) { Append(IndexHash(key), key, value); }
 
 bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
     ScopedValue keyValue(key);
@@ -163,7 +208,7 @@ bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
 
 void CDS_Map::Set(const RValue& key, const RValue& value, RValue* previous) {
     if (!IsLegalKey(key)) Error_Raise("Illegal key type for ds_map");
-    uint32_t hash = HashKey(key);
+    uint32_t hash = IndexHash(key);
     Node* node = FindNode(hash, key);
     if (previous) RValue_Assign(*previous, node ? node->entry.value : value);
     if (!node) {
@@ -175,7 +220,7 @@ void CDS_Map::Set(const RValue& key, const RValue& value, RValue* previous) {
 }
 
 bool CDS_Map::Replace(const RValue& key, const RValue& value) {
-    uint32_t hash = HashKey(key);
+    uint32_t hash = IndexHash(key);
     Node* node = FindNode(hash, key);
     if (node) {
         Overwrite(node->entry.value, value);
@@ -186,10 +231,12 @@ bool CDS_Map::Replace(const RValue& key, const RValue& value) {
 }
 
 void CDS_Map::Delete(const RValue& key) {
-    uint32_t hash = HashKey(key);
-    Node* node = FindNode(hash, key);
+    if (IsEmpty()) return;
+    Node*& link = FindLink(IndexHash(key), key);
+    Node* node = link;
     if (!node) return;
-    (buckets ? buckets[hash & mask] : few).Remove(node);
+    link = node->nextInChain;
+    (buckets ? buckets[node->bucket] : few).Remove(node);
     --size;
     RValue_Free(node->entry.key);
     RValue_Free(node->entry.value);
@@ -197,7 +244,7 @@ void CDS_Map::Delete(const RValue& key) {
 }
 
 CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
-    Node* node = FindNode(HashKey(key), key);
+    Node* node = FindNode(IndexHash(key), key);
     return node ? &node->entry : nullptr;
 }
 
@@ -236,7 +283,7 @@ const RValue* CDS_Map::KeyOf(const Node* node) { return node ? &node->entry.key 
 // keys, but equal ones, and a walk that took one for the other would run in circles. Without it, games have
 // always been given the first key that is equal.
 CDS_Map::Node* CDS_Map::FindForWalk(const RValue& key) const {
-    if (Node* node = FindNode(HashKey(key), key)) return node;
+    if (Node* node = FindNode(IndexHash(key), key)) return node;
     Node* node = FirstNode();
     while (node && !DS_AreEqual(node->entry.key, key))
         node = NodeAfter(node);

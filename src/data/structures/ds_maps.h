@@ -21,7 +21,8 @@ class CDS_Map final : public DsStructure {
   public:
     static constexpr int BUCKETS = 256;
 
-    // The number of buckets decides the order of iteration, and never changes.
+    // The number of buckets decides the order of iteration, and never changes. Keys are found through an
+    // index of their own, which grows with the map.
     explicit CDS_Map(int bucketCount = BUCKETS);
     ~CDS_Map() override;
 
@@ -83,7 +84,10 @@ class CDS_Map final : public DsStructure {
     };
 
     void Empty(Owned& owned) override;
-    Node* FindNode(uint32_t hash, const RValue& key) const;
+    Node*& FindLink(uint32_t hash, const RValue& key) const; // the null at the chain's end for a new key
+    Node* FindNode(uint32_t hash, const RValue& key) const { return size ? FindLink(hash, key) : nullptr; }
+    Node*& EndOfChain(uint32_t hash) const;
+    void GrowIndex();
     Node* FindForWalk(const RValue& key) const;
     void Append(uint32_t hash, const RValue& key, const RValue& value);
     void DeleteAll();
@@ -101,6 +105,8 @@ class CDS_Map final : public DsStructure {
     // there are more, all stand in one list, in the order that the buckets would give them.
     Bucket few{};
     OwnedBlock<Bucket[]> buckets; // null so long
+    OwnedBlock<Node*[]> index; // chains of nodes by their hashes; null while the map is empty
+    uint32_t indexSize = 0;    // a power of two
 };
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.

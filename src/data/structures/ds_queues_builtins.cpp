@@ -117,6 +117,20 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_priority_find_max", Show<CDS_Priority, &CDS_Priority::FindMax>, 1},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "ds_stack_size", 1, DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_empty", 1, DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_pop", 1, DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_top", 1, DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_queue_size", 1, DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_empty", 1, DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_dequeue", 1, DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_head", 1, DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_priority_size", 1, DS_IsNamed<CDS_Priority>>,
+    QUICK<TABLE, "ds_priority_empty", 1, DS_IsNamed<CDS_Priority>>,
+};
+
 } // namespace
 
 BuiltinTable DsQueue_Builtins() { return TABLE; }
+QuickFormTable DsQueue_QuickForms() { return QUICK_FORMS; }

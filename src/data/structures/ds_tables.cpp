@@ -25,12 +25,6 @@ bool DS_IsLess(const RValue& left, const RValue& right) {
     return order < 0 && order != NOT_COMPARABLE;
 }
 
-void DS_AnswerValue(RValue& result, const RValue* stored) {
-    RValue value = stored ? *stored : RValue::Undefined();
-    value.kind &= VALUE_KIND_MASK;
-    RValue_Assign(result, value);
-}
-
 // --- what the collector sees ---
 
 // One of the collector's roots, for as long as the structure holds something that the collector could free.

@@ -41,7 +41,11 @@ int DS_NumberOfOwned(const RValue& marked); // -1 when it names nothing
 
 // Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
 // null.
-void DS_AnswerValue(RValue& result, const RValue* stored);
+inline void DS_AnswerValue(RValue& result, const RValue* stored) {
+    RValue value = stored ? *stored : RValue::Undefined();
+    value.kind &= VALUE_KIND_MASK;
+    RValue_Assign(result, value);
+}
 
 class DS_GCProxy;
 

@@ -11,8 +11,10 @@
 #include "script/upcalls.h"
 #include "value/conversions.h"
 #include "value/upcalls.h"
+#include "vm/upcalls.h"
 
 int BuiltIn_InstanceVarCount = 0;
+std::vector<BuiltinVariableRoutines> BuiltIn_Routines;
 
 namespace {
 
@@ -34,6 +36,7 @@ void Register(const std::vector<VariableName>& names, const RowsByName& rows) {
     for (const VariableName& variable : names) {
         const BuiltinVariableRow& row = *rows.at(variable.name);
         Variables.push_back({variable.name, row.getter, row.setter, variable.readOnly || !row.setter});
+        BuiltIn_Routines.push_back({row.getter, variable.readOnly ? nullptr : row.setter});
     }
 }
 
@@ -59,6 +62,7 @@ void Variable_BuiltIn_Init(std::span<const BuiltinVariableTable> tables) {
 void Variable_FreeBuiltIns() {
     IndexByName.clear();
     Variables.clear();
+    BuiltIn_Routines.clear();
     BuiltIn_InstanceVarCount = 0;
 }
 

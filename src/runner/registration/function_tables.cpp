@@ -23,6 +23,7 @@
 #include "sprite/builtin_tables.h"
 #include "system/builtin_tables.h"
 #include "text/builtin_tables.h"
+#include "vm/upcalls.h"
 
 std::vector<BuiltinTable> Function_Tables() {
     return {
@@ -146,4 +147,13 @@ std::vector<BuiltinTable> Function_Tables() {
         Asset_Builtins(),
         GameControl_Builtins(),
     };
+}
+
+QuickRoutine Function_FindQuickForm(std::string_view name, int argumentCount) {
+    for (QuickFormTable table : {Maths_QuickForms(), Vector_QuickForms(), Random_QuickForms(),
+                                 Type_QuickForms(), String_QuickForms(), Array_QuickForms(),
+                                 DsList_QuickForms(), DsGrid_QuickForms(), DsQueue_QuickForms()})
+        for (const QuickForm& form : table)
+            if (form.argumentCount == argumentCount && form.name == name) return form.routine;
+    return nullptr;
 }

@@ -49,8 +49,7 @@ int JS_ObjectToPrimitive(WZObjectBase* object, RValue& out, uint32_t hint) {
         JS_GetValue(object, function, name);
         if (!JS_IsCallable(function)) continue;
         ScopedValue result;
-        if (Call_ScriptFunctionValue(object, result, function, 0, nullptr) == JS_UNWINDING)
-            return JS_UNWINDING;
+        Call_ScriptFunctionValue(object, result, function, 0, nullptr);
         if (!IsPrimitive(RValue_GetKind(result))) continue;
         out = result.Take();
         return JS_DONE;

@@ -8,9 +8,8 @@
 
 #include "value/objects/script_object.h"
 
-// How a conversion that may run game code ended. After JS_UNWINDING an exception is on its way to a handler:
-// release what you hold and pass the answer on at once.
-enum JSAnswer { JS_DONE = 0, JS_FAILED = 1, JS_UNWINDING = 2 };
+// How a conversion that may run game code ended.
+enum JSAnswer { JS_DONE = 0, JS_FAILED = 1 };
 
 // --- conversions. `out` must hold nothing; the caller frees it ---
 

@@ -48,45 +48,34 @@ constexpr ScriptWords MOD_WORDS = {"could not find lhs variable on mod", "could 
                                    "Could not convert left-hand-side of '%' operator to a number",
                                    "Could not convert right-hand-side of '%' operator to a number"};
 
-// False when an exception is unwinding.
-bool ToNumber(const RValue& value, const char* fault, double& number) {
+double ToNumber(const RValue& value, const char* fault) {
     ScopedValue converted;
-    const int answer = JS_ToNumber(converted, value);
-    if (answer == JS_FAILED) Error_Raise("%s", fault);
-    number = VM_ItemReal(converted);
-    return answer != JS_UNWINDING;
+    if (JS_ToNumber(converted, value) == JS_FAILED) Error_Raise("%s", fault);
+    return VM_ItemReal(converted);
 }
 
-bool ToPrimitive(const RValue& value, const char* fault, ScopedValue& primitive) {
-    const int answer = F_JS_ToPrimitive(primitive, value, VALUE_REAL);
-    if (answer == JS_FAILED) Error_Raise("%s", fault);
-    return answer != JS_UNWINDING;
+ScopedValue ToPrimitive(const RValue& value, const char* fault) {
+    ScopedValue primitive;
+    if (F_JS_ToPrimitive(primitive, value, VALUE_REAL) == JS_FAILED) Error_Raise("%s", fault);
+    return primitive;
 }
 
-bool Concatenate(const RValue& left, const RValue& right, RValue& result) {
+RValue Concatenate(const RValue& left, const RValue& right) {
     ScopedValue leftText, rightText;
-    if (JS_ToString(leftText, left) == JS_UNWINDING || JS_ToString(rightText, right) == JS_UNWINDING)
-        return false;
-    result = RValue::String(RefString_Concat(leftText.string, rightText.string));
-    return true;
+    JS_ToString(leftText, left);
+    JS_ToString(rightText, right);
+    return RValue::String(RefString_Concat(leftText.string, rightText.string));
 }
 
-bool ScriptAdd(const RValue& left, const RValue& right, RValue& result) {
-    ScopedValue leftPrimitive, rightPrimitive;
-    if (!ToPrimitive(left, "Could not convert left-hand-side of add operator to a primitive",
-                     leftPrimitive) ||
-        !ToPrimitive(right, "Could not convert right-hand-side of add operator to a primitive",
-                     rightPrimitive))
-        return false;
+RValue ScriptAdd(const RValue& left, const RValue& right) {
+    const ScopedValue leftPrimitive =
+        ToPrimitive(left, "Could not convert left-hand-side of add operator to a primitive");
+    const ScopedValue rightPrimitive =
+        ToPrimitive(right, "Could not convert right-hand-side of add operator to a primitive");
     if (RValue_GetKind(leftPrimitive) == VALUE_STRING || RValue_GetKind(rightPrimitive) == VALUE_STRING)
-        return Concatenate(leftPrimitive, rightPrimitive, result);
-
-    double leftNumber, rightNumber;
-    if (!ToNumber(leftPrimitive, ADD_WORDS.leftConversion, leftNumber) ||
-        !ToNumber(rightPrimitive, ADD_WORDS.rightConversion, rightNumber))
-        return false;
-    result = RValue::Real(leftNumber + rightNumber);
-    return true;
+        return Concatenate(leftPrimitive, rightPrimitive);
+    const double leftNumber = ToNumber(leftPrimitive, ADD_WORDS.leftConversion);
+    return RValue::Real(leftNumber + ToNumber(rightPrimitive, ADD_WORDS.rightConversion));
 }
 
 double ScriptRemainder(double left, double right) {
@@ -95,26 +84,20 @@ double ScriptRemainder(double left, double right) {
     return std::fmod(left, right);
 }
 
-bool ScriptArithmetic(int opcode, const ScriptWords& words, const RValue& left, const RValue& right,
-                      RValue& result) {
-    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET) {
+RValue ScriptArithmetic(int opcode, const ScriptWords& words, const RValue& left, const RValue& right) {
+    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET)
         Exception_ThrowReferenceError(left.kind == VALUE_UNSET ? words.before : words.after);
-        if (ExceptionInFlight.unwinding) return false;
-    }
-    if (&words == &ADD_WORDS) return ScriptAdd(left, right, result);
+    if (&words == &ADD_WORDS) return ScriptAdd(left, right);
 
-    double leftNumber, rightNumber;
-    if (!ToNumber(left, words.leftConversion, leftNumber) ||
-        !ToNumber(right, words.rightConversion, rightNumber))
-        return false;
+    const double leftNumber = ToNumber(left, words.leftConversion);
+    const double rightNumber = ToNumber(right, words.rightConversion);
     double number = 0;
     if (opcode == VMOP_ADD) number = leftNumber + rightNumber;
     if (opcode == VMOP_SUB) number = leftNumber - rightNumber;
     if (opcode == VMOP_MUL) number = leftNumber * rightNumber;
     if (opcode == VMOP_DIV) number = leftNumber / rightNumber;
     if (opcode == VMOP_MOD) number = ScriptRemainder(leftNumber, rightNumber);
-    result = RValue::Real(number);
-    return true;
+    return RValue::Real(number);
 }
 
 // Null when the mode asks for the typed rules.
@@ -259,8 +242,16 @@ RValue TypedRemainder(const VMOperand& left, const VMOperand& right) {
     return RValue::Real(std::fmod(left.AsReal(), right.AsReal()));
 }
 
+bool IsText(int type, const RValue& item) {
+    return item.kind == VALUE_STRING && (type == VMTYPE_STRING || type == VMTYPE_VARIABLE);
+}
+
 RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RValue& right) {
     const int opcode = instruction.Opcode();
+    if (opcode == VMOP_ADD && IsText(instruction.SecondType(), left) &&
+        IsText(instruction.FirstType(), right))
+        return RValue::String(RefString_Concat(left.string, right.string));
+
     const VMOperatorStyle& style = StyleOf(opcode);
     const VMOperand r = VM_ResolveOperand(style, instruction.FirstType(), right, true);
     const VMOperand l = VM_ResolveOperand(style, instruction.SecondType(), left, false);
@@ -283,50 +274,43 @@ RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RVal
 
 } // namespace
 
-bool VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+RValue VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right) {
     const VMInstruction instruction{word};
     if (const ScriptWords* words = WordsOfMode(instruction.Opcode(), instruction.Mode()))
         return ScriptArithmetic(instruction.Opcode(), *words,
                                 VM_ScriptOperand(instruction.SecondType(), left),
-                                VM_ScriptOperand(instruction.FirstType(), right), result);
-    result = TypedArithmetic(instruction, left, right);
-    return true;
+                                VM_ScriptOperand(instruction.FirstType(), right));
+    return TypedArithmetic(instruction, left, right);
 }
 
 namespace {
 
-bool ScriptSign(bool negates, const RValue& operand, RValue& result) {
-    if (operand.kind == VALUE_UNSET) {
+RValue ScriptSign(bool negates, const RValue& operand) {
+    if (operand.kind == VALUE_UNSET)
         Exception_ThrowReferenceError(negates ? "could not find lhs variable in unary-"
                                               : "could not find lhs variable in unary - #2");
-        if (ExceptionInFlight.unwinding) return false;
-    }
-    double number;
-    if (!ToNumber(operand, "Unary - could not convert expr to a number", number)) return false;
+    double number = ToNumber(operand, "Unary - could not convert expr to a number");
     if (negates) number = std::isnan(number) ? ScriptNaN() : -number;
-    result = RValue::Real(number);
-    return true;
+    return RValue::Real(number);
 }
 
 } // namespace
 
-bool VM_Negate(uint32_t word, const RValue& operand, RValue& result) {
+RValue VM_Negate(uint32_t word, const RValue& operand) {
     const VMInstruction instruction{word};
     const int type = instruction.FirstType(), mode = instruction.Mode();
-    if (mode == 1 || mode == 2) return ScriptSign(mode == 1, VM_ScriptOperand(type, operand), result);
+    if (mode == 1 || mode == 2) return ScriptSign(mode == 1, VM_ScriptOperand(type, operand));
 
-    if (type == VMTYPE_FLOAT) {
-        result = RValue::Real(-VM_ItemReal(operand));
-    } else if (type == VMTYPE_BOOL || (type == VMTYPE_VARIABLE && RValue_GetKind(operand) == VALUE_BOOL)) {
-        result = RValue::Bool(true); // stays a bool, even though it holds -1 now
-        result.real = -VM_ItemReal(operand);
-    } else {
-        static constexpr VMOperatorStyle STYLE = {.name = "DoNeg", .parsesStrings = true};
-        const VMOperand number = VM_ResolveOperand(STYLE, type, operand, true);
-        const int64_t negated = static_cast<int64_t>(0 - static_cast<uint64_t>(number.whole));
-        if (number.type == VMOperand::REAL) result = RValue::Real(-number.real);
-        if (number.type == VMOperand::INT32) result = RValue::Int32(static_cast<int32_t>(negated));
-        if (number.type == VMOperand::INT64) result = RValue::Int64(negated);
+    if (type == VMTYPE_FLOAT) return RValue::Real(-VM_ItemReal(operand));
+    if (type == VMTYPE_BOOL || (type == VMTYPE_VARIABLE && RValue_GetKind(operand) == VALUE_BOOL)) {
+        RValue truth = RValue::Bool(true); // stays a bool, even though it holds -1 now
+        truth.real = -VM_ItemReal(operand);
+        return truth;
     }
-    return true;
+    static constexpr VMOperatorStyle STYLE = {.name = "DoNeg", .parsesStrings = true};
+    const VMOperand number = VM_ResolveOperand(STYLE, type, operand, true);
+    const int64_t negated = static_cast<int64_t>(0 - static_cast<uint64_t>(number.whole));
+    if (number.type == VMOperand::REAL) return RValue::Real(-number.real);
+    if (number.type == VMOperand::INT32) return RValue::Int32(static_cast<int32_t>(negated));
+    return number.type == VMOperand::INT64 ? RValue::Int64(negated) : RValue::Undefined();
 }

@@ -54,21 +54,16 @@ const BitwiseWords& WordsOf(int opcode) {
     }
 }
 
-// On shr: vacated bits are zeros instead of copies of the sign.
-bool FillsWithZeros(uint32_t word) { return word & 0x8000; }
-
 // --- script-object rules ----------------------------------------------------------------------------------
 
 using IntegerConversion = int (*)(RValue& out, const RValue& value);
 
-// False when an exception is unwinding.
-bool ToBits(const RValue& value, IntegerConversion convert, const char* who, const char* side,
-            const char* mark, uint32_t& bits) {
+uint32_t ToBits(const RValue& value, IntegerConversion convert, const char* who, const char* side,
+                const char* mark) {
     ScopedValue number;
-    const int answer = convert(number, value);
-    if (answer == JS_FAILED) Error_Raise("%s - could not convert %s expr to a number%s", who, side, mark);
-    bits = static_cast<uint32_t>(VM_ItemInt64(number));
-    return answer != JS_UNWINDING;
+    if (convert(number, value) == JS_FAILED)
+        Error_Raise("%s - could not convert %s expr to a number%s", who, side, mark);
+    return static_cast<uint32_t>(VM_ItemInt64(number));
 }
 
 double ScriptBits(uint32_t word, uint32_t left, uint32_t right) {
@@ -83,28 +78,25 @@ double ScriptBits(uint32_t word, uint32_t left, uint32_t right) {
     case VMOP_SHL:
         return static_cast<int32_t>(left << count);
     default:
-        return FillsWithZeros(word) ? static_cast<double>(left >> count)
-                                    : static_cast<double>(static_cast<int32_t>(left) >> count);
+        return VMInstruction{word}.FillsWithZeros()
+                   ? static_cast<double>(left >> count)
+                   : static_cast<double>(static_cast<int32_t>(left) >> count);
     }
 }
 
-bool ScriptBitwise(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+RValue ScriptBitwise(uint32_t word, const RValue& left, const RValue& right) {
     const int opcode = VMInstruction{word}.Opcode();
     const BitwiseWords& words = WordsOf(opcode);
-    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET) {
+    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET)
         Exception_ThrowReferenceError(left.kind == VALUE_UNSET ? words.before : words.after);
-        if (ExceptionInFlight.unwinding) return false;
-    }
     const bool isShr = opcode == VMOP_SHR;
-    const IntegerConversion convertLeft = isShr && FillsWithZeros(word) ? JS_ToUint32 : JS_ToInt32;
+    const IntegerConversion convertLeft =
+        isShr && VMInstruction{word}.FillsWithZeros() ? JS_ToUint32 : JS_ToInt32;
     const IntegerConversion convertRight = isShr ? JS_ToUint32 : JS_ToInt32;
-    const char* mark = !isShr ? "" : FillsWithZeros(word) ? " #1" : " #2";
-    uint32_t leftBits, rightBits;
-    if (!ToBits(left, convertLeft, words.conversion, "lhs", mark, leftBits) ||
-        !ToBits(right, convertRight, words.conversion, "rhs", mark, rightBits))
-        return false;
-    result = RValue::Real(ScriptBits(word, leftBits, rightBits));
-    return true;
+    const char* mark = !isShr ? "" : VMInstruction{word}.FillsWithZeros() ? " #1" : " #2";
+    const uint32_t leftBits = ToBits(left, convertLeft, words.conversion, "lhs", mark);
+    const uint32_t rightBits = ToBits(right, convertRight, words.conversion, "rhs", mark);
+    return RValue::Real(ScriptBits(word, leftBits, rightBits));
 }
 
 // --- typed rules ------------------------------------------------------------------------------------------
@@ -143,7 +135,7 @@ RValue CombinedBools(int opcode, bool left, bool right) {
 
 RValue ShiftedOperands(uint32_t word, const VMOperand& value, const VMOperand& count) {
     const int opcode = VMInstruction{word}.Opcode();
-    const bool zeros = opcode == VMOP_SHR && FillsWithZeros(word);
+    const bool zeros = opcode == VMOP_SHR && VMInstruction{word}.FillsWithZeros();
     const int64_t bits = count.AsInt64();
     if (value.type == VMOperand::INT32 && count.type != VMOperand::INT64) {
         const auto narrow = static_cast<int32_t>(value.whole);
@@ -189,33 +181,25 @@ RValue TypedBitwise(uint32_t word, const RValue& left, const RValue& right) {
 
 } // namespace
 
-bool VM_Bitwise(uint32_t word, const RValue& left, const RValue& right, RValue& result) {
+RValue VM_Bitwise(uint32_t word, const RValue& left, const RValue& right) {
     const VMInstruction instruction{word};
     // The bit that chooses the kind of shift to the right lies outside of the mode.
     if (instruction.Mode() != 0)
         return ScriptBitwise(word, VM_ScriptOperand(instruction.SecondType(), left),
-                             VM_ScriptOperand(instruction.FirstType(), right), result);
-    result = TypedBitwise(word, left, right);
-    return true;
+                             VM_ScriptOperand(instruction.FirstType(), right));
+    return TypedBitwise(word, left, right);
 }
 
 namespace {
 
-bool ScriptNot(bool logical, const RValue& operand, RValue& result) {
-    if (operand.kind == VALUE_UNSET) {
+RValue ScriptNot(bool logical, const RValue& operand) {
+    if (operand.kind == VALUE_UNSET)
         Exception_ThrowReferenceError(logical ? "could not find lhs variable in logical not"
                                               : "could not find lhs variable in binary not");
-        if (ExceptionInFlight.unwinding) return false;
-    }
-    if (logical) {
-        result = RValue::Bool(!JS_ToBoolean(operand));
-        return true;
-    }
+    if (logical) return RValue::Bool(!JS_ToBoolean(operand));
     ScopedValue number;
-    const int answer = JS_ToInt32(number, operand);
-    if (answer == JS_FAILED) Error_Raise("Unary ~ could not convert expr to a number");
-    result = RValue::Real(~VM_ItemInt32(number));
-    return answer != JS_UNWINDING;
+    if (JS_ToInt32(number, operand) == JS_FAILED) Error_Raise("Unary ~ could not convert expr to a number");
+    return RValue::Real(~VM_ItemInt32(number));
 }
 
 RValue TypedNotVariable(const RValue& operand) {
@@ -257,10 +241,9 @@ RValue TypedNot(int type, const RValue& operand) {
 
 } // namespace
 
-bool VM_Not(uint32_t word, const RValue& operand, RValue& result) {
+RValue VM_Not(uint32_t word, const RValue& operand) {
     const VMInstruction instruction{word};
     const int type = instruction.FirstType(), mode = instruction.Mode();
-    if (mode == 1 || mode == 2) return ScriptNot(mode == 1, VM_ScriptOperand(type, operand), result);
-    result = TypedNot(type, operand);
-    return true;
+    if (mode == 1 || mode == 2) return ScriptNot(mode == 1, VM_ScriptOperand(type, operand));
+    return TypedNot(type, operand);
 }

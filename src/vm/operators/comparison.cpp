@@ -210,62 +210,49 @@ const char* MissingOperandText(int comparison, bool isLeft) {
                   : "could not find variable after '==='/'!=='";
 }
 
-bool ScriptOrder(int comparison, const RValue& left, const RValue& right, bool& result) {
+bool ScriptOrder(int comparison, const RValue& left, const RValue& right) {
     const bool swaps = comparison == SCRIPT_GREATER || comparison == SCRIPT_LESS_OR_EQUAL;
     const bool negates = comparison == SCRIPT_LESS_OR_EQUAL || comparison == SCRIPT_GREATER_OR_EQUAL;
     ScopedValue less; // undefined when a NaN was involved, which makes all four false
-    const int answer = swaps ? JS_AbstractRelational(less, right, left, false)
-                             : JS_AbstractRelational(less, left, right, true);
-    result = RValue_GetKind(less) == VALUE_REAL && (less.real != 0) != negates;
-    return answer != JS_UNWINDING;
+    JS_AbstractRelational(less, swaps ? right : left, swaps ? left : right, !swaps);
+    return RValue_GetKind(less) == VALUE_REAL && (less.real != 0) != negates;
 }
 
-bool ScriptIn(const RValue& name, const RValue& object, bool& result) {
-    result = false;
+bool ScriptIn(const RValue& name, const RValue& object) {
     if (RValue_GetKind(object) != VALUE_OBJECT || !object.object) {
         Error_Raise("right-hand side of in operator must be an object");
-        return true;
+        return false;
     }
     ScopedValue text;
-    const int answer = JS_ToString(text, name);
-    if (answer == JS_UNWINDING) return false;
-    if (answer == JS_FAILED || RValue_GetKind(text) != VALUE_STRING) {
+    if (JS_ToString(text, name) == JS_FAILED || RValue_GetKind(text) != VALUE_STRING) {
         Error_Raise("could not convert left-hand side of in operator to a string");
-        return true;
+        return false;
     }
     RValue property = RValue::Unset(); // a plain copy that is not ours to free
     JS_FindProperty(object.object, property, RValue_GetText(text));
-    result = property.kind != VALUE_UNSET;
-    return true;
+    return property.kind != VALUE_UNSET;
 }
 
-bool CompareScriptValues(int comparison, const RValue& left, const RValue& right, bool& result) {
-    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET) {
+bool CompareScriptValues(int comparison, const RValue& left, const RValue& right) {
+    if (left.kind == VALUE_UNSET || right.kind == VALUE_UNSET)
         Exception_ThrowReferenceError(MissingOperandText(comparison, left.kind == VALUE_UNSET));
-        if (ExceptionInFlight.unwinding) return false;
-    }
-    if (comparison < SCRIPT_IN) return ScriptOrder(comparison, left, right, result);
-    if (comparison == SCRIPT_IN) return ScriptIn(left, right, result);
-    if (comparison >= SCRIPT_SAME) {
-        result = JS_StrictEquals(left, right) == (comparison == SCRIPT_SAME);
-        return true;
-    }
+    if (comparison < SCRIPT_IN) return ScriptOrder(comparison, left, right);
+    if (comparison == SCRIPT_IN) return ScriptIn(left, right);
+    if (comparison >= SCRIPT_SAME) return JS_StrictEquals(left, right) == (comparison == SCRIPT_SAME);
     ScopedValue equal;
-    const int answer = JS_AbstractEquals(equal, left, right);
-    result = (VM_ItemReal(equal) != 0) == (comparison == SCRIPT_EQUAL);
-    return answer != JS_UNWINDING;
+    JS_AbstractEquals(equal, left, right);
+    return (VM_ItemReal(equal) != 0) == (comparison == SCRIPT_EQUAL);
 }
 
 } // namespace
 
-bool VM_Compare(uint32_t word, const RValue& left, const RValue& right, bool& result) {
+bool VM_Compare(uint32_t word, const RValue& left, const RValue& right) {
     const VMInstruction instruction{word};
     const int comparison = instruction.Mode();
     const int leftType = instruction.SecondType(), rightType = instruction.FirstType();
     if (comparison >= SCRIPT_LESS)
         return CompareScriptValues(comparison, VM_ScriptOperand(leftType, left),
-                                   VM_ScriptOperand(rightType, right), result);
+                                   VM_ScriptOperand(rightType, right));
     const Side rightSide = SideOf(rightType, right, true);
-    result = CompareByType(comparison, SideOf(leftType, left, false), rightSide);
-    return true;
+    return CompareByType(comparison, SideOf(leftType, left, false), rightSide);
 }

@@ -154,25 +154,14 @@ RValue ConvertByType(int sourceType, int targetType, const RValue& item) {
 
 } // namespace
 
-bool VM_Convert(uint32_t word, const RValue& source, RValue& result) {
+RValue VM_Convert(uint32_t word, const RValue& source) {
     const VMInstruction instruction{word};
     const int mode = instruction.Mode(), type = instruction.FirstType();
-    if ((mode & 3) == 0) {
-        result = ConvertByType(type, instruction.SecondType(), source);
-        return true;
-    }
+    if ((mode & 3) == 0) return ConvertByType(type, instruction.SecondType(), source);
     const RValue operand = VM_ScriptOperand(type, source);
-    if (operand.kind == VALUE_UNSET) {
-        Exception_ThrowReferenceError("could not find lhs variable on conv");
-        if (ExceptionInFlight.unwinding) return false;
-    }
-    if (mode & 1) {
-        result = RValue::Bool(JS_ToBoolean(operand));
-        return true;
-    }
+    if (operand.kind == VALUE_UNSET) Exception_ThrowReferenceError("could not find lhs variable on conv");
+    if (mode & 1) return RValue::Bool(JS_ToBoolean(operand));
     ScopedValue number;
-    const int answer = JS_ToNumber(number, operand);
-    if (answer == JS_FAILED) Error_Raise("DoConv - could not convert expr to a number");
-    result = RValue::Real(VM_ItemReal(number));
-    return answer != JS_UNWINDING;
+    if (JS_ToNumber(number, operand) == JS_FAILED) Error_Raise("DoConv - could not convert expr to a number");
+    return RValue::Real(VM_ItemReal(number));
 }

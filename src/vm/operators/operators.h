@@ -1,7 +1,6 @@
 // What the arithmetic, comparison, conversion and bitwise instructions compute. Every item on the value stack
 // is an RValue that tells its own kind; the instruction's types say which rules apply to it. Operands are
-// only read. `result` must hold nothing and receives a value of its own. False means that a script exception
-// is on its way to a handler: there is no result then, and the interpreter unwinds.
+// only read. A result is a value of its own.
 #pragma once
 
 #include <cstdint>
@@ -11,12 +10,12 @@
 // The runtime error of an instruction. While errors are suppressed it ends the running code without a report.
 [[noreturn]] void VM_Error(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-bool VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right, RValue& result);
-bool VM_Negate(uint32_t word, const RValue& operand, RValue& result);
-bool VM_Bitwise(uint32_t word, const RValue& left, const RValue& right, RValue& result);
-bool VM_Not(uint32_t word, const RValue& operand, RValue& result);
-bool VM_Convert(uint32_t word, const RValue& source, RValue& result);
-bool VM_Compare(uint32_t word, const RValue& left, const RValue& right, bool& result);
+RValue VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right);
+RValue VM_Negate(uint32_t word, const RValue& operand);
+RValue VM_Bitwise(uint32_t word, const RValue& left, const RValue& right);
+RValue VM_Not(uint32_t word, const RValue& operand);
+RValue VM_Convert(uint32_t word, const RValue& source);
+bool VM_Compare(uint32_t word, const RValue& left, const RValue& right);
 
 // --- shared by the operators ---
 

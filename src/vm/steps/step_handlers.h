@@ -11,8 +11,8 @@ const VMStep* VM_UnaryStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CompareStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_JumpComparedStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_JumpTruthStep(VMExecFrame& frame, const VMStep* step);
-const VMStep* VM_StoreStep(VMExecFrame& frame, const VMStep* step); // loads, copies and moves
-const VMStep* VM_DiscardStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_CopyStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_DiscardUnsetStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_GetElementStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_SetElementStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_GetMemberStep(VMExecFrame& frame, const VMStep* step);
@@ -21,8 +21,15 @@ const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step);
 
+// --- between the loop and those: what is still common, without their care. The rest is passed on to them ---
+const VMStep* VM_QuickJumpEqualStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_QuickGetMemberStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_QuickSetMemberStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_QuickGetVariableStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_QuickSetVariableStep(VMExecFrame& frame, const VMStep* step);
+const VMStep* VM_QuickCallValueStep(VMExecFrame& frame, const VMStep* step);
+
 // --- values ---
-const VMStep* VM_LoadStringStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_RotateStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_CheckVariableStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_UnhandledStep(VMExecFrame& frame, const VMStep* step); // reports the instruction

@@ -1,9 +1,11 @@
 // The careful form of the loop's quick steps on values: operands of any kind, and variables that may have no
 // value.
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 #include "script/errors.h"
-#include "value/ref_array.h"
+#include "value/comparison.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
 #include "vm/run.h"
@@ -12,42 +14,26 @@
 namespace {
 
 void FreeOperands(VMCallRecord& record, const VMStep* step) {
-    if (step->flags & VMSTEP_FREES_C) RValue_Free(record.Slot(step->c));
-    if (step->flags & VMSTEP_FREES_B) RValue_Free(record.Slot(step->b));
+    if (step->flags & VMSTEP_FREES_C) VM_Drop(record.Slot(step->c));
+    if (step->flags & VMSTEP_FREES_B) VM_Drop(record.Slot(step->b));
 }
 
 // Puts a result into a, after the operands have gone: it may take the place of one of them.
 void Finish(VMCallRecord& record, const VMStep* step, const RValue& result) {
     FreeOperands(record, step);
-    RValue& place = record.Slot(step->a);
-    const RValue before = place;
-    place = result;
-    if (step->flags & VMSTEP_TO_LOCAL) RValue_Free(const_cast<RValue&>(before));
+    VM_PutResult(record, step, result);
 }
 
 bool HasNumber(const VMStep* step) {
-    switch (step->kind) {
-    case VMStepKind::ADD_NUMBER:
-    case VMStepKind::ADD_NUMBER_LOCAL:
-    case VMStepKind::SUB_NUMBER:
-    case VMStepKind::SUB_NUMBER_LOCAL:
-    case VMStepKind::MUL_NUMBER:
-    case VMStepKind::MUL_NUMBER_LOCAL:
-    case VMStepKind::DIV_NUMBER:
-    case VMStepKind::DIV_NUMBER_LOCAL:
-    case VMStepKind::MOD_NUMBER:
-    case VMStepKind::MOD_NUMBER_LOCAL:
-    case VMStepKind::BINARY_NUMBER:
-    case VMStepKind::JUMP_LESS_NUMBER:
-    case VMStepKind::JUMP_LESS_EQUAL_NUMBER:
-    case VMStepKind::JUMP_EQUAL_NUMBER:
-    case VMStepKind::JUMP_NOT_EQUAL_NUMBER:
-    case VMStepKind::JUMP_GREATER_EQUAL_NUMBER:
-    case VMStepKind::JUMP_GREATER_NUMBER:
-        return true;
-    default:
-        return false;
-    }
+    using enum VMStepKind;
+    const VMStepKind kind = step->kind;
+    if (kind >= ADD && kind < BINARY) return (static_cast<int>(kind) - static_cast<int>(ADD)) & 2;
+    return kind == BINARY_NUMBER || kind == COUNT_DOWN ||
+           (kind >= JUMP_LESS_NUMBER && kind <= JUMP_GREATER_NUMBER);
+}
+
+bool HasText(const VMStep* step) {
+    return step->kind == VMStepKind::JUMP_EQUAL_TEXT || step->kind == VMStepKind::JUMP_NOT_EQUAL_TEXT;
 }
 
 // The operands in the order in which the instruction names them.
@@ -55,16 +41,17 @@ struct Operands {
     Operands(VMCallRecord& record, const VMStep* step) {
         left = &record.Slot(step->b);
         right = &record.Slot(step->c);
+        if (HasText(step)) right = &(constant = RValue::String(step->text));
         if (!HasNumber(step)) return;
         const bool onLeft = step->flags & VMSTEP_NUMBER_ON_LEFT;
         const VMInstruction instruction{step->word};
         const bool isWhole = (onLeft ? instruction.SecondType() : instruction.FirstType()) == VMTYPE_INT32;
-        number = isWhole ? RValue::Int32(static_cast<int32_t>(step->number)) : RValue::Real(step->number);
+        constant = isWhole ? RValue::Int32(static_cast<int32_t>(step->number)) : RValue::Real(step->number);
         if (onLeft) right = left;
-        (onLeft ? left : right) = &number;
+        (onLeft ? left : right) = &constant;
     }
 
-    RValue number;
+    RValue constant;
     const RValue* left;
     const RValue* right;
 };
@@ -76,26 +63,17 @@ const VMStep* VM_BinaryStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const Operands operands(record, step);
     const int opcode = VMInstruction{step->word}.Opcode();
-    const bool isArithmetic = opcode <= VMOP_SUB;
-    RValue result = RValue::Undefined();
-    const bool done = isArithmetic ? VM_Arithmetic(step->word, *operands.left, *operands.right, result)
-                                   : VM_Bitwise(step->word, *operands.left, *operands.right, result);
-    if (!done) return &VM_StopStep;
-    Finish(record, step, result);
+    const auto compute = opcode <= VMOP_SUB ? VM_Arithmetic : VM_Bitwise;
+    Finish(record, step, compute(step->word, *operands.left, *operands.right));
     return step + 1;
 }
 
 const VMStep* VM_UnaryStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     VMCallRecord& record = *frame.record;
-    const RValue& operand = record.Slot(step->b);
     const int opcode = VMInstruction{step->word}.Opcode();
-    RValue result = RValue::Undefined();
-    const bool done = opcode == VMOP_CONV  ? VM_Convert(step->word, operand, result)
-                      : opcode == VMOP_NEG ? VM_Negate(step->word, operand, result)
-                                           : VM_Not(step->word, operand, result);
-    if (!done) return &VM_StopStep;
-    Finish(record, step, result);
+    const auto compute = opcode == VMOP_CONV ? VM_Convert : opcode == VMOP_NEG ? VM_Negate : VM_Not;
+    Finish(record, step, compute(step->word, record.Slot(step->b)));
     return step + 1;
 }
 
@@ -103,76 +81,78 @@ const VMStep* VM_UnaryStep(VMExecFrame& frame, const VMStep* step) {
 
 namespace {
 
-// False when an exception is on its way.
-bool Compare(VMExecFrame& frame, const VMStep* step, bool& holds) {
+bool Compare(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     VMCallRecord& record = *frame.record;
     const Operands operands(record, step);
-    if (!VM_Compare(step->word, *operands.left, *operands.right, holds)) return false;
+    const bool holds = VM_Compare(step->word, *operands.left, *operands.right);
     FreeOperands(record, step);
-    return true;
+    return holds;
 }
 
 const VMStep* Jump(const VMStep* step, bool holds) {
     return step + (holds == ((step->flags & VMSTEP_WAITS_FOR_TRUE) != 0) ? step->extra : 1);
 }
 
+// For two variables; nothing where one would have to be converted.
+std::optional<bool> AreEqual(const RValue& left, const RValue& right) {
+    constexpr uint32_t REALS = 1u << VALUE_REAL | 1u << VALUE_BOOL;
+    if (VM_IsOneOf(left, REALS) && VM_IsOneOf(right, REALS)) {
+        const double difference = left.real - right.real;
+        if (std::isnan(difference)) return std::nullopt;
+        return std::fabs(difference) <= Math_Epsilon;
+    }
+    if (left.kind == right.kind) {
+        if (left.kind == VALUE_OBJECT || left.kind == VALUE_ARRAY) return left.pointer == right.pointer;
+        if (VM_IsText(right)) return VM_AreSameText(left, right.string);
+        if (left.kind == VALUE_UNDEFINED && left.int32 == right.int32) return true;
+        return std::nullopt;
+    }
+    constexpr uint32_t DEFINED = REALS | value_detail::REFERENCES;
+    if (right.kind == VALUE_UNDEFINED && VM_IsOneOf(left, DEFINED)) return false;
+    return std::nullopt;
+}
+
 } // namespace
 
 const VMStep* VM_CompareStep(VMExecFrame& frame, const VMStep* step) {
-    bool holds;
-    if (!Compare(frame, step, holds)) return &VM_StopStep;
+    const bool holds = Compare(frame, step);
     frame.record->Slot(step->a) = RValue::Bool(holds);
     return step + 1;
 }
 
 const VMStep* VM_JumpComparedStep(VMExecFrame& frame, const VMStep* step) {
-    bool holds;
-    return Compare(frame, step, holds) ? Jump(step, holds) : &VM_StopStep;
+    return Jump(step, Compare(frame, step));
+}
+
+const VMStep* VM_QuickJumpEqualStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
+    const std::optional<bool> equal = AreEqual(record.Slot(step->b), record.Slot(step->c));
+    if (!equal) return VM_JumpComparedStep(frame, step);
+    FreeOperands(record, step);
+    return step + (*equal == (step->kind == VMStepKind::JUMP_EQUAL) ? step->extra : 1);
 }
 
 const VMStep* VM_JumpTruthStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
-    RValue truth = RValue::Undefined();
-    VM_Convert(step->word, frame.record->Slot(step->b), truth);
+    const RValue truth = VM_Convert(step->word, frame.record->Slot(step->b));
     FreeOperands(*frame.record, step);
     return Jump(step, truth.real != 0);
 }
 
-// --- loads, copies and moves ------------------------------------------------------------------------------
+// --- copies -----------------------------------------------------------------------------------------------
 
-const VMStep* VM_StoreStep(VMExecFrame& frame, const VMStep* step) {
+const VMStep* VM_CopyStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     VMCallRecord& record = *frame.record;
     RValue value = record.Slot(step->b);
-    if (step->kind == VMStepKind::LOAD_LOCAL) {
-        value.int64 = step->payload;
-        value.flags = 0;
-        value.kind = static_cast<uint32_t>(step->extra);
-    } else if (step->kind == VMStepKind::MOVE_LOCAL) {
-        if (RValue_GetKind(value) == VALUE_ARRAY && value.array) value.array->SetOwnerIfNone();
-    } else {
-        RValue_AddRef(value);
-    }
-    RValue& place = record.Slot(step->a);
-    RValue before = place;
-    place = value;
-    if (step->flags & VMSTEP_TO_LOCAL) RValue_Free(before);
+    RValue_AddRef(value);
+    VM_PutResult(record, step, value);
     return step + 1;
 }
 
-const VMStep* VM_DiscardStep(VMExecFrame& frame, const VMStep* step) {
-    RValue& value = frame.record->Slot(step->b);
-    if (value.kind == VALUE_UNSET) {
-        Exception_ThrowReferenceError("DoPopNull : Could not find variable");
-        if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    }
-    RValue_Free(value);
-    return step + 1;
-}
-
-const VMStep* VM_LoadStringStep(VMExecFrame& frame, const VMStep* step) {
-    RValue_CopyConstruct(frame.record->Slot(step->a), frame.record->function->strings[step->extra]);
+const VMStep* VM_DiscardUnsetStep(VMExecFrame& frame, const VMStep* step) {
+    Exception_ThrowReferenceError("DoPopNull : Could not find variable");
     return step + 1;
 }
 

@@ -53,29 +53,26 @@ void ForgetFaults() {
     Variable_NoInstance = false;
 }
 
-// Reads, reports what cannot be read, and answers whether the code goes on.
-bool ReadOrReport(const VMAccess& access, ScopedValue& result) {
+ScopedValue ReadOrReport(const VMAccess& access) {
     ForgetFaults();
+    ScopedValue result;
     const bool read = VM_ReadVariable(access, result);
-    if (ExceptionInFlight.unwinding) return false;
     if (!read || result.kind == VALUE_UNSET) ReportRead(access, result.kind == VALUE_UNSET);
-    return true;
+    return result;
 }
 
-bool WriteOrReport(const VMAccess& access, const RValue& value) {
+void WriteOrReport(const VMAccess& access, const RValue& value) {
     ForgetFaults();
     const bool written = VM_WriteVariable(access, value);
-    if (ExceptionInFlight.unwinding) return false;
     if (IndexOutOfRange.set)
         VM_Error("Pop :: Execution Error - Variable Index [%d] out of range [%d] - %d.%s(%d,%d)",
                  IndexOutOfRange.index, IndexOutOfRange.length, access.kind, access.Name(), access.id,
                  access.index);
-    if (!written)
-        VM_Error("Pop :: Execution Error - Variable set failed %s - read only variable?", access.Name());
-    return true;
+    if (!written) VM_ReportFailedWrite(access.id);
 }
 
-void FreeTarget(const VMAccess& access) {
+void FreeOperands(const VMAccess& access) {
+    if (access.step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(access.step->b));
     if (!(access.step->flags & VMSTEP_FREES_C)) return;
     RValue_Free(access.record.Slot(access.step->c));
     if (access.kind == VMKIND_KEY) RValue_Free((&access.record.Slot(access.step->c))[1]);
@@ -89,10 +86,9 @@ const VMStep* VM_JumpOnValueKindStep(VMExecFrame& frame, const VMStep* step) {
 
 const VMStep* VM_ReadVariableStep(VMExecFrame& frame, const VMStep* step) {
     const VMAccess access(frame, step);
-    ScopedValue result;
-    if (!ReadOrReport(access, result)) return &VM_StopStep;
-    FreeTarget(access);
-    access.record.Slot(step->a) = result.Take();
+    ScopedValue result = ReadOrReport(access);
+    FreeOperands(access);
+    VM_PutResult(access.record, step, result.Take());
     return step + 1;
 }
 
@@ -103,10 +99,6 @@ struct MemberAccess : VMAccess {
     MemberAccess(VMExecFrame& frame, const VMStep* step) : VMAccess(frame, step) {
         target = &record.Slot(step->b);
         index = WHOLE_VALUE;
-        const bool ofValue = step->kind == VMStepKind::GET_MEMBER || step->kind == VMStepKind::SET_MEMBER;
-        const bool ofSelf =
-            step->kind == VMStepKind::GET_SELF_MEMBER || step->kind == VMStepKind::SET_SELF_MEMBER;
-        kind = ofValue ? VMKIND_VALUE : ofSelf ? VMKIND_SELF : VMKIND_GLOBAL;
     }
 };
 
@@ -115,22 +107,17 @@ struct MemberAccess : VMAccess {
 const VMStep* VM_GetMemberStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     const MemberAccess access(frame, step);
-    ScopedValue result;
-    const bool isOwn =
-        access.kind == VMKIND_SELF && access.IsInstanceVariable(); // x, y ...: what games read most
-    const bool isRead = isOwn && Variable_BuiltIn_Get(access.record.self, access.id, WHOLE_VALUE, result) &&
-                        result.kind != VALUE_UNSET;
-    if (!isRead && !ReadOrReport(access, result)) return &VM_StopStep;
-    if (step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(step->b));
-    access.record.Slot(step->a) = result.Take();
+    ScopedValue result = ReadOrReport(access);
+    FreeOperands(access);
+    VM_PutResult(access.record, step, result.Take());
     return step + 1;
 }
 
 const VMStep* VM_SetMemberStep(VMExecFrame& frame, const VMStep* step) {
     const MemberAccess access(frame, step);
     const ScopedValue value = VM_TakeOperand(access.record, step->a, step->flags & VMSTEP_FREES_A);
-    if (!WriteOrReport(access, value)) return &VM_StopStep;
-    if (step->flags & VMSTEP_FREES_B) RValue_Free(access.record.Slot(step->b));
+    WriteOrReport(access, value);
+    FreeOperands(access);
     return step + 1;
 }
 
@@ -161,8 +148,8 @@ const VMStep* VM_WriteVariableStep(VMExecFrame& frame, const VMStep* step) {
     const bool valueWasOnTop = instruction.FirstType() == VMTYPE_INT32;
     if (valueWasOnTop && access.WantsReference()) value.flags &= ~PROPERTY_CONFIGURABLE;
 
-    if (!WriteOrReport(access, value)) return &VM_StopStep;
-    FreeTarget(access);
+    WriteOrReport(access, value);
+    FreeOperands(access);
     return step + 1;
 }
 
@@ -208,13 +195,10 @@ bool DeleteVariable(const VMAccess& access) {
 const VMStep* VM_DeleteVariableStep(VMExecFrame& frame, const VMStep* step) {
     const VMAccess access(frame, step);
     const bool hasTarget = access.kind == VMKIND_VALUE || access.kind == VMKIND_KEY;
-    if (hasTarget && access.target->kind == VALUE_UNSET) {
+    if (hasTarget && access.target->kind == VALUE_UNSET)
         Exception_ThrowReferenceError("Cannot find variable to delete");
-        if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    }
     const bool deleted = DeleteVariable(access);
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
-    FreeTarget(access);
+    FreeOperands(access);
     access.record.Slot(step->a) = RValue::Bool(deleted);
     return step + 1;
 }
@@ -259,7 +243,7 @@ const VMStep* VM_GetElementStep(VMExecFrame& frame, const VMStep* step) {
     }
     if (step->flags & VMSTEP_FREES_C) RValue_Free(record.Slot(step->c));
     if (step->flags & VMSTEP_FREES_B) RValue_Free(container);
-    record.Slot(step->a) = result.Take();
+    VM_PutResult(record, step, result.Take());
     return step + 1;
 }
 
@@ -292,9 +276,8 @@ const VMStep* VM_ReferToVariableStep(VMExecFrame& frame, const VMStep* step) {
     ScopedValue result;
     ForgetFaults();
     const bool found = VM_ReferToVariable(access, result);
-    if (ExceptionInFlight.unwinding) return &VM_StopStep;
     if (!found || result.kind == VALUE_UNSET) ReportRead(access, result.kind == VALUE_UNSET);
-    FreeTarget(access);
+    FreeOperands(access);
     return FinishReference(access.record, step, result, access.index);
 }
 
@@ -306,6 +289,7 @@ const VMStep* VM_ReferToElementStep(VMExecFrame& frame, const VMStep* step) {
     ForgetFaults();
     if (!Array_GetIndexed(result, record.Slot(step->b), nullptr, index, true, grows))
         ReportIndex(frame, step, "Push");
+    if (step->flags & VMSTEP_FREES_C) RValue_Free(record.Slot(step->c));
     return FinishReference(record, step, result, index);
 }
 
@@ -348,16 +332,18 @@ const VMStep* VM_DereferenceStep(VMExecFrame& frame, const VMStep* step) {
 const VMStep* VM_SetReferencedElementStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const RValue& reference = record.Slot(step->b);
+    const int index = ElementIndex(record.Slot(step->c));
     RValue* place = VM_IsReference(reference) ? VM_ReferencedElement(reference) : nullptr;
     if (!place) {
         Error_Raise("Array setup incorrect");
     } else {
         ForgetFaults();
         OwnerScope owner(VM_ReferencedArray(reference));
-        Array_SetIndexed(*place, record.Slot(step->a), nullptr, ElementIndex(record.Slot(step->c)));
+        Array_SetIndexed(*place, record.Slot(step->a), nullptr, index);
         LastReferencedArray = nullptr;
     }
     if (IndexOutOfRange.set) RaiseIndexFault();
+    if (step->flags & VMSTEP_FREES_C) RValue_Free(record.Slot(step->c));
     if (step->flags & VMSTEP_FREES_B) RValue_Free(record.Slot(step->b));
     if (step->flags & VMSTEP_FREES_A) RValue_Free(record.Slot(step->a));
     return step + 1;

@@ -11,6 +11,7 @@
 #include <memory>
 #include <vector>
 
+#include "script/quick_forms.h"
 #include "value/rvalue.h"
 
 class CCode;
@@ -22,40 +23,55 @@ struct VMStep;
 // Runs one step and answers the next one.
 using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
 
-// a, b and c are the step's slots: a receives the result. "Number" stands for a right operand in the step.
+// a, b and c are the step's slots: a receives the result. "Number" and "text" stand for a right operand in
+// the step, "local" for an a that is a variable.
 // clang-format off
+#define VM_OPERATOR_KINDS(X, NAME) X(NAME) X(NAME##_LOCAL) X(NAME##_NUMBER) X(NAME##_NUMBER_LOCAL)
 #define VM_STEP_KINDS(X)                                                                      \
     X(GENERAL)       /* whatever its handler does */                                          \
     X(STOP)          /* leaves the loop */                                                    \
     X(LOAD)          /* a = constant without a reference */                                   \
     X(LOAD_LOCAL)                                                                             \
+    X(LOAD_TEXT)                                                                              \
     X(COPY)          /* a = b, which stays */                                                 \
     X(COPY_LOCAL)                                                                             \
     X(MOVE_LOCAL)    /* a = b, which is gone */                                               \
     X(DISCARD)       /* b */                                                                  \
-    X(ADD) X(ADD_LOCAL) X(ADD_NUMBER) X(ADD_NUMBER_LOCAL)                                     \
-    X(SUB) X(SUB_LOCAL) X(SUB_NUMBER) X(SUB_NUMBER_LOCAL)                                     \
-    X(MUL) X(MUL_LOCAL) X(MUL_NUMBER) X(MUL_NUMBER_LOCAL)                                     \
-    X(DIV) X(DIV_LOCAL) X(DIV_NUMBER) X(DIV_NUMBER_LOCAL)                                     \
-    X(MOD) X(MOD_LOCAL) X(MOD_NUMBER) X(MOD_NUMBER_LOCAL)                                     \
+    VM_OPERATOR_KINDS(X, ADD) VM_OPERATOR_KINDS(X, SUB) VM_OPERATOR_KINDS(X, MUL)             \
+    VM_OPERATOR_KINDS(X, DIV) VM_OPERATOR_KINDS(X, MOD) VM_OPERATOR_KINDS(X, QUOTIENT)        \
+    VM_OPERATOR_KINDS(X, AND) VM_OPERATOR_KINDS(X, OR) VM_OPERATOR_KINDS(X, XOR)              \
+    VM_OPERATOR_KINDS(X, SHIFT_LEFT) VM_OPERATOR_KINDS(X, SHIFT_RIGHT)                        \
     X(BINARY) X(BINARY_NUMBER) /* every other operator of two operands */                     \
-    X(UNARY)         /* conversions and operators of one operand */                           \
+    X(COUNT_DOWN)    /* an integer less a number */                                           \
+    X(UNARY)         /* conversions and operators of one operand, but for the next two */     \
+    X(TO_INTEGER) X(NEGATE)                                                                   \
     X(COMPARE)                                                                                \
     X(JUMP)                                                                                   \
     X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                   \
     X(JUMP_TRUTH)    /* the same for a variable */                                            \
+    X(JUMP_POSITIVE) /* and for an integer */                                                 \
     X(JUMP_LESS) X(JUMP_LESS_EQUAL) X(JUMP_EQUAL)                                             \
     X(JUMP_NOT_EQUAL) X(JUMP_GREATER_EQUAL) X(JUMP_GREATER)                                   \
     X(JUMP_LESS_NUMBER) X(JUMP_LESS_EQUAL_NUMBER) X(JUMP_EQUAL_NUMBER)                        \
     X(JUMP_NOT_EQUAL_NUMBER) X(JUMP_GREATER_EQUAL_NUMBER) X(JUMP_GREATER_NUMBER)              \
+    X(JUMP_EQUAL_TEXT) X(JUMP_NOT_EQUAL_TEXT)                                                 \
     X(JUMP_COMPARED) /* any other comparison */                                               \
-    X(CALL_SCRIPT) X(CALL_BUILTIN) X(RETURN)                                                  \
+    X(CALL_SCRIPT) X(RETURN)                                                                  \
+    X(CALL_BUILTIN)                                                                           \
+    X(CALL_QUICK)    /* a built-in function that has a quick form */                          \
+    X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \
+    X(REFER_TO_ELEMENT)       /* a = the place b[c], for an array within an array */          \
+    X(SET_REFERENCED_ELEMENT) /* b[c] = a, where b is such a place */                         \
     X(GET_MEMBER)    /* a = a variable of the object b */                                     \
     X(GET_SELF_MEMBER) X(GET_GLOBAL)                                                          \
+    X(GET_SELF_BUILTIN) /* one that is built in, if self is an instance */                    \
     X(SET_MEMBER)    /* a variable of the object b = a */                                     \
-    X(SET_SELF_MEMBER) X(SET_GLOBAL)                                                          \
+    X(SET_SELF_MEMBER) X(SET_GLOBAL) X(SET_SELF_BUILTIN)                                      \
+    X(GET_VARIABLE)  /* the same for any other owner: see VMAccess for the operands */        \
+    X(SET_VARIABLE)                                                                           \
+    X(GET_VARIABLE_ELEMENT) X(SET_VARIABLE_ELEMENT) X(REFER_TO_VARIABLE_ELEMENT)              \
     X(SET_OWNER)     /* of the arrays that are written next */
 // clang-format on
 
@@ -71,9 +87,11 @@ enum VMStepFlags : uint8_t {
     VMSTEP_TO_LOCAL = 4,        // a is a variable that holds a value already
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
+    VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
     VMSTEP_KIND_IN_C = 32,      // c says whose variable it is
     VMSTEP_KEEPS_RESULT = 32,   // a return without a value: engine code keeps the result it had
     VMSTEP_FREES_A = 64,        // a step that reads a was its last reader
+    VMSTEP_HAS_READS = 128,     // some of the function's pending reads are this step's
 };
 
 struct VMStep {
@@ -85,7 +103,9 @@ struct VMStep {
         double number;
         int64_t payload;       // of a constant, whose kind stands in `extra`
         mutable int64_t place; // where the variable was in the last object
+        RefString* text;       // one of the function's constants
         VMHandler handler;
+        const struct VMBuiltinSite* builtin;
         struct VMCallSite* site;
     };
     uint32_t word; // the instruction, or the instance kind of a variable step
@@ -100,6 +120,20 @@ struct VMCallSite {
     VMFunction* function = nullptr;
     CCode* entry = nullptr;
     bool plain = false; // nothing but arguments and locals to prepare
+};
+
+// A call of a built-in function takes its arguments from wherever they are.
+struct VMBuiltinSite {
+    struct Argument {
+        int16_t slot;
+        bool isTaken; // an intermediate value, which is gone after the call
+    };
+    std::vector<Argument> arguments;
+
+    // The same as the quick form wants it.
+    QuickRoutine quick = nullptr;
+    int16_t slots[MOST_QUICK_ARGUMENTS] = {};
+    int16_t taken[MOST_QUICK_ARGUMENTS + 1] = {}; // those that may hold a reference; ends with 0
 };
 
 struct VMStepOrigin {
@@ -138,6 +172,7 @@ struct VMFunction {
     std::vector<VMHandlerEntry> handlers;
     std::vector<int32_t> localIds; // the variable in slot -1, -2 ...
     std::vector<std::unique_ptr<VMCallSite>> sites;
+    std::vector<std::unique_ptr<VMBuiltinSite>> builtinSites;
     std::vector<RValue> strings;      // constants
     std::vector<const char*> damages; // what is wrong where the code should never come
 

@@ -27,7 +27,9 @@ VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step)
         if (operand & VMREF_INSTANCE_ID) kind += FIRST_NAMED_VARIABLE;
         key = target; // none was taken off the stack
     }
-    if (!(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE))
+    if (step->flags & VMSTEP_RAW_INDEX)
+        index = VM_IndexOf(record.Slot(step->b));
+    else if (!(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE))
         index = VM_ItemInt32(record.Slot(step->b));
 }
 
@@ -79,9 +81,7 @@ WZObjectBase* VMAccess::ObjectOfTarget() const {
 int VM_IndexOf(const RValue& value) {
     if (RValue_GetKind(value) == VALUE_INT32) return value.int32;
     if (RValue_GetKind(value) == VALUE_REAL) return Real_ToInt32(value.real);
-    RValue index = RValue::Undefined();
-    VM_Convert(VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32), value, index);
-    return index.int32;
+    return VM_Convert(VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32), value).int32;
 }
 
 // --- places -----------------------------------------------------------------------------------------------
@@ -202,7 +202,8 @@ bool ReadByKey(const VMAccess& access, RValue& result) {
         JS_GetArrayElement(RValue::Object(object), *access.key, result);
     } else {
         ScopedValue name;
-        if (JS_ToString(name, *access.key) != JS_UNWINDING) JS_GetValue(object, result, RValue_GetText(name));
+        JS_ToString(name, *access.key);
+        JS_GetValue(object, result, RValue_GetText(name));
     }
     if (result.kind == VALUE_UNSET) result = RValue::Undefined();
     return true;
@@ -305,9 +306,7 @@ bool WriteOfValue(const VMAccess& access, const RValue& value) {
 
 bool WriteToStruct(WZObjectBase* object, const RValue& key, const RValue& value) {
     ScopedValue text;
-    const int answer = JS_ToString(text, key);
-    if (answer == JS_UNWINDING) return true;
-    if (answer == JS_FAILED || RValue_GetKind(text) != VALUE_STRING) {
+    if (JS_ToString(text, key) == JS_FAILED || RValue_GetKind(text) != VALUE_STRING) {
         Error_Raise("could not convert array-style access key to a string");
         return true;
     }
@@ -413,6 +412,11 @@ bool VM_WriteVariable(const VMAccess& access, const RValue& value) {
     }
 }
 
+void VM_ReportFailedWrite(int id) {
+    VM_Error("Pop :: Execution Error - Variable set failed %s - read only variable?",
+             Code_Variable_GetName(id));
+}
+
 // --- references -------------------------------------------------------------------------------------------
 
 namespace {
@@ -486,24 +490,10 @@ bool VM_ReferToVariable(const VMAccess& access, RValue& result) {
     return ReferIntoCell(access, cell, holder, result);
 }
 
-RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index) {
-    RValue reference = RValue::Array(array);
-    reference.flags = static_cast<uint32_t>(index);
-    reference.kind = VALUE_ELEMENT_REFERENCE;
-    return reference;
-}
-
 bool VM_IsReference(const RValue& value) {
     return value.kind == VALUE_ELEMENT_REFERENCE || value.kind == VALUE_ARGUMENT_REFERENCE;
 }
 
 RefDynamicArrayOfRValue* VM_ReferencedArray(const RValue& reference) {
     return reference.kind == VALUE_ELEMENT_REFERENCE ? reference.array : nullptr;
-}
-
-RValue* VM_ReferencedElement(const RValue& reference) {
-    if (reference.kind == VALUE_ARGUMENT_REFERENCE) return static_cast<RValue*>(reference.pointer);
-    const int index = static_cast<int>(reference.flags);
-    const RefDynamicArrayOfRValue* array = reference.array;
-    return array && index >= 0 && index < array->length ? &array->items[index] : nullptr;
 }

@@ -5,6 +5,8 @@
 #include "value/rvalue.h"
 #include "vm/frame.h"
 
+// In a variable step `word` is the instance kind, `extra` the instruction's operand, b the index, c the
+// target, and a the value.
 struct VMAccess {
     VMAccess(VMExecFrame& frame, const VMStep* step);
 
@@ -34,6 +36,7 @@ bool VM_ReadVariable(const VMAccess& access, RValue& result);
 bool VM_WriteVariable(const VMAccess& access, const RValue& value);
 // The same for the place of an element that is about to be written into, and becomes an array.
 bool VM_ReferToVariable(const VMAccess& access, RValue& result);
+[[noreturn]] void VM_ReportFailedWrite(int id);
 
 // The place of a local variable, or null. `holder` is the function's struct, null for locals in the frame.
 RValue* VM_FindLocal(VMCallRecord& record, int id, WZObjectBase*& holder);
@@ -51,7 +54,15 @@ int VM_IndexOf(const RValue& value);
 // the element in the meantime, so its place is looked up again each time.
 constexpr uint32_t VALUE_ELEMENT_REFERENCE = 0x7FFF10;
 constexpr uint32_t VALUE_ARGUMENT_REFERENCE = 0x7FFF11; // argument[n], which stays where it is
-RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index);
+inline RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index) {
+    return {{.array = array}, static_cast<uint32_t>(index), VALUE_ELEMENT_REFERENCE};
+}
 bool VM_IsReference(const RValue& value);
-RValue* VM_ReferencedElement(const RValue& reference);                // null when it is gone
+// Null when it is gone.
+inline RValue* VM_ReferencedElement(const RValue& reference) {
+    if (reference.kind == VALUE_ARGUMENT_REFERENCE) return static_cast<RValue*>(reference.pointer);
+    const int index = static_cast<int>(reference.flags);
+    const RefDynamicArrayOfRValue* array = reference.array;
+    return array && index >= 0 && index < array->length ? &array->items[index] : nullptr;
+}
 RefDynamicArrayOfRValue* VM_ReferencedArray(const RValue& reference); // null for an argument

@@ -6,6 +6,7 @@
 #include "vm/operators/operators.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/translator/translator.h"
+#include "vm/upcalls.h"
 
 // --- calls ------------------------------------------------------------------------------------------------
 
@@ -20,6 +21,13 @@ void VMTranslator::TranslateCall() {
 }
 
 void VMTranslator::CallFunction(int id, int count) {
+    if (code.OpensTry(position) && stack.size() >= 2) return OpenTry(id);
+    if (id < FIRST_SCRIPT_ID) {
+        PushResult(EmitBuiltinCall(id, count), 16);
+        // The exception goes on from here, and what follows does not expect it on the stack.
+        if (EndsEnteredFinally()) TranslateExit();
+        return;
+    }
     SettleForEffects();
     if (id == VM_SCRIPT_ON_STACK) {
         VMItem script = Pop(VMTYPE_VARIABLE);
@@ -30,7 +38,7 @@ void VMTranslator::CallFunction(int id, int count) {
         PushResult(EmitGeneral(VM_CallComputedStep, 0, b, 0, flags), 16);
         return;
     }
-    if (id >= FIRST_SCRIPT_ID && id < FIRST_EXTENSION_ID) {
+    if (id < FIRST_EXTENSION_ID) {
         PopArguments(count);
         function.sites.push_back(std::make_unique<VMCallSite>(VMCallSite{.script = id - FIRST_SCRIPT_ID}));
         const int step = Emit(VMStepKind::CALL_SCRIPT);
@@ -39,14 +47,42 @@ void VMTranslator::CallFunction(int id, int count) {
         PushResult(step, 16);
         return;
     }
-    if (code.OpensTry(position) && stack.size() >= 2) return OpenTry(id);
     PopArguments(count);
-    const int step =
-        id >= FIRST_EXTENSION_ID ? EmitGeneral(VM_CallExtensionStep) : Emit(VMStepKind::CALL_BUILTIN);
+    const int step = EmitGeneral(VM_CallExtensionStep);
     StepAt(step).extra = id;
     PushResult(step, 16);
-    // The exception goes on from here, and what follows does not expect it on the stack.
-    if (EndsEnteredFinally()) TranslateExit();
+}
+
+int VMTranslator::EmitBuiltinCall(int id, int count) {
+    if (count > static_cast<int>(stack.size())) Fail("a call with more arguments than there are");
+    std::vector<VMItem> arguments;
+    for (int index = 0; index < count; ++index) {
+        if (stack.back().width != 16) Fail("an argument that is no variable");
+        arguments.push_back(Pop(VMTYPE_VARIABLE));
+    }
+    SettleForEffects();
+
+    VMBuiltinSite& site = *function.builtinSites.emplace_back(std::make_unique<VMBuiltinSite>());
+    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()))
+        site.quick = Function_FindQuickForm(BuiltinFunctions[id].name, count);
+    int16_t* taken = site.taken;
+    for (VMItem& argument : arguments) {
+        const bool isPlain = argument.place == VMItem::CONSTANT && !argument.IsTextConstant();
+        int isTaken = 0;
+        const auto slot = static_cast<int16_t>(Operand(argument, 1, isTaken));
+        if (site.quick) site.slots[site.arguments.size()] = slot;
+        if (site.quick && isTaken && !isPlain) *taken++ = slot;
+        site.arguments.push_back({slot, isTaken != 0});
+    }
+    const bool asksForSelf = count == 0 && code.Calls(position, "@@This@@");
+    const int step = Emit(site.quick    ? VMStepKind::CALL_QUICK
+                          : asksForSelf ? VMStepKind::CALL_THIS
+                                        : VMStepKind::CALL_BUILTIN);
+    StepAt(step).builtin = &site;
+    StepAt(step).extra = id;
+    // The arguments are gone, and must not count as values that the next steps hold.
+    takenHomes.clear();
+    return step;
 }
 
 void VMTranslator::TranslateCallValue() {
@@ -61,12 +97,13 @@ void VMTranslator::TranslateCallValue() {
     const int count = instruction.word & 0xFFFF;
     PopArguments(count + 2);
     const int callee = TemporarySlot(Depth() + count + 1);
-    PushResult(EmitGeneral(VM_CallValueStep, 0, callee), 16);
+    PushResult(EmitGeneral(VM_QuickCallValueStep, 0, callee), 16);
 }
 
 // --- try blocks -------------------------------------------------------------------------------------------
 
 void VMTranslator::OpenTry(int id) {
+    SettleForEffects();
     VMItem catches = Pop(VMTYPE_VARIABLE), finallies = Pop(VMTYPE_VARIABLE);
     if (catches.place != VMItem::CONSTANT || finallies.place != VMItem::CONSTANT)
         Fail("a try block whose handlers are not known beforehand");
@@ -74,12 +111,10 @@ void VMTranslator::OpenTry(int id) {
     MaterialiseAll(); // the handlers find them there
     PushConstant(finallies.constant, 16);
     PushConstant(catches.constant, 16);
-    PopArguments(2);
-    const int step = Emit(VMStepKind::CALL_BUILTIN);
-    StepAt(step).extra = id;
+    const int step = EmitBuiltinCall(id, 2);
     NoteHandler(step, catches, false);
     NoteHandler(step, finallies, true);
-    PushResult(step, 16);
+    PushResult(step, 16).producer = -1; // the step must keep this slot, where handlers find the exception
 }
 
 // A handler finds the exception on top of what lay on the stack when the try block was opened.
@@ -89,6 +124,7 @@ void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool isFina
     if (!code.IsInstruction(handler)) Fail("a try block with a handler where no instruction begins");
     Block block{handler, CurrentShape()};
     block.second.push_back({.width = 16, .finallyBlock = isFinally ? handler : -1});
+    setLocals.Arrive(handler, verified);
     handlers.push_back({static_cast<int>(function.handlers.size()), block});
     function.handlers.push_back({step, handler, -1});
     if (!blocks.count(block)) waiting.push_back(block);

@@ -34,8 +34,18 @@ VMStepKind QuickArithmetic(VMInstruction instruction) {
         return VMStepKind::DIV;
     case VMOP_MOD:
         return VMStepKind::MOD;
+    case VMOP_REM:
+        return VMStepKind::QUOTIENT;
+    case VMOP_AND:
+        return VMStepKind::AND;
+    case VMOP_OR:
+        return VMStepKind::OR;
+    case VMOP_XOR:
+        return VMStepKind::XOR;
+    case VMOP_SHL:
+        return VMStepKind::SHIFT_LEFT;
     default:
-        return VMStepKind::BINARY;
+        return instruction.FillsWithZeros() ? VMStepKind::BINARY : VMStepKind::SHIFT_RIGHT;
     }
 }
 
@@ -85,10 +95,8 @@ void VMTranslator::PushOperand() {
     case VMTYPE_DEBUG_STRING: {
         const std::span<const char* const> table = type == VMTYPE_STRING ? GameCode.strings : VM_DebugStrings;
         if (low >= table.size()) Fail("a text that does not exist");
-        RValue place = RValue::Int32(static_cast<int32_t>(function.strings.size()));
-        place.kind = VALUE_STRING;
         function.strings.push_back(RValue::String(table[low] ? table[low] : ""));
-        PushConstant(place, 8);
+        PushConstant(function.strings.back(), 8);
         break;
     }
     default:
@@ -103,21 +111,54 @@ void VMTranslator::TranslateBinary() {
     // The rules of script objects may run game code.
     if (instruction.Mode() != 0) SettleForEffects();
     VMItem right = Pop(instruction.FirstType()), left = Pop(instruction.SecondType());
-    if (TranslateNumberOperand(left, right)) return;
+    if (TranslateNumberOperand(left, right) || TranslateCountDown(left, right)) return;
 
-    const bool variables =
-        instruction.FirstType() == VMTYPE_VARIABLE && instruction.SecondType() == VMTYPE_VARIABLE;
+    // An integer on the left makes these work in 32 bits.
+    const int opcode = instruction.Opcode();
+    const bool widthMatters = opcode == VMOP_REM || opcode == VMOP_SHL || opcode == VMOP_SHR;
+    const bool variables = instruction.Mode() == 0 && MayBeReals(left, right, !widthMatters);
     int flags = 0;
     const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
     const int step = Emit(variables ? QuickArithmetic(instruction) : VMStepKind::BINARY, 0, b, c, flags);
     PushResult(step, ResultWidth(instruction));
 }
 
+// Whether the instruction's types allow the rules for two reals. An integer that stands in the code can be
+// made one beforehand: where the other operand turns out to be no real, its type still says what it was.
+bool VMTranslator::MayBeReals(VMItem& left, VMItem& right, bool integersCount) const {
+    const VMInstruction instruction = code.At(position);
+    const auto mayBeReal = [](int type) { return type == VMTYPE_VARIABLE || type == VMTYPE_DOUBLE; };
+    const bool leftMay = mayBeReal(instruction.SecondType()), rightMay = mayBeReal(instruction.FirstType());
+    if (leftMay == rightMay) return leftMay;
+    VMItem& other = leftMay ? right : left;
+    const int otherType = leftMay ? instruction.FirstType() : instruction.SecondType();
+    const bool isInteger = other.place == VMItem::CONSTANT && other.constant.kind == VALUE_INT32;
+    if (!integersCount || !isInteger || otherType != VMTYPE_INT32) return false;
+    other.constant = RValue::Real(other.constant.int32);
+    return true;
+}
+
+// What a repeat loop does to its counter.
+bool VMTranslator::TranslateCountDown(VMItem& left, const VMItem& right) {
+    const VMInstruction instruction = code.At(position);
+    const bool areIntegers =
+        instruction.FirstType() == VMTYPE_INT32 && instruction.SecondType() == VMTYPE_INT32;
+    if (instruction.Opcode() != VMOP_SUB || instruction.Mode() != 0 || !areIntegers || !IsPlainNumber(right))
+        return false;
+    int flags = 0;
+    const int b = Operand(left, VMSTEP_FREES_B, flags);
+    const int step = Emit(VMStepKind::COUNT_DOWN, 0, b, 0, flags);
+    StepAt(step).number = StepAt(step).extra = VM_ItemInt32(right.constant);
+    PushResult(step, 4);
+    return true;
+}
+
 // An operator between a variable and a number that stands in the code.
 bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     const VMInstruction instruction = code.At(position);
     const int opcode = instruction.Opcode();
-    const bool turnsRound = opcode == VMOP_ADD || opcode == VMOP_MUL;
+    const bool turnsRound = opcode == VMOP_ADD || opcode == VMOP_MUL || opcode == VMOP_AND ||
+                            opcode == VMOP_OR || opcode == VMOP_XOR;
     const bool onLeft = !IsPlainNumber(right) && IsPlainNumber(left) && turnsRound;
     const int otherType = onLeft ? instruction.FirstType() : instruction.SecondType();
     VMItem& number = onLeft ? left : right;
@@ -128,8 +169,6 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     const int b = Operand(other, VMSTEP_FREES_B, flags);
     const int step = Emit(WithNumber(QuickArithmetic(instruction)), 0, b, 0, flags);
     StepAt(step).number = NumberOf(number);
-    const int32_t whole = Real_ToInt32(NumberOf(number));
-    StepAt(step).extra = whole == NumberOf(number) ? whole : 0; // remainders want it like this
     PushResult(step, ResultWidth(instruction));
     return true;
 }
@@ -143,7 +182,8 @@ void VMTranslator::TranslateUnary() {
     VMItem operand = Pop(type);
     int flags = 0;
     const int b = Operand(operand, VMSTEP_FREES_B, flags);
-    const int step = Emit(VMStepKind::UNARY, 0, b, 0, flags);
+    const bool negates = instruction.Opcode() == VMOP_NEG && !scripted && type == VMTYPE_VARIABLE;
+    const int step = Emit(negates ? VMStepKind::NEGATE : VMStepKind::UNARY, 0, b, 0, flags);
     const bool logicalNot = instruction.Opcode() == VMOP_NOT && instruction.Mode() == 1;
     PushResult(step, logicalNot ? 4 : scripted || type == VMTYPE_STRING ? 16 : VM_ItemWidth(type));
 }
@@ -170,11 +210,12 @@ void VMTranslator::TranslateConversion() {
         return;
     }
     VMItem operand = Pop(type);
-    if (type == VMTYPE_VARIABLE && target == VMTYPE_BOOL && BranchFollows()) {
+    if ((type == VMTYPE_VARIABLE || type == VMTYPE_INT32) && target == VMTYPE_BOOL && FollowingBranch()) {
         MaterialiseAll();
         int flags = 0;
         const int b = Operand(operand, VMSTEP_FREES_B, flags);
-        return FinishJump(Emit(VMStepKind::JUMP_TRUTH, 0, b, 0, flags));
+        return FinishJump(
+            Emit(type == VMTYPE_INT32 ? VMStepKind::JUMP_POSITIVE : VMStepKind::JUMP_TRUTH, 0, b, 0, flags));
     }
     stack.push_back(Converted(operand, type, target));
 }
@@ -182,23 +223,21 @@ void VMTranslator::TranslateConversion() {
 // The item as one of the other type. What needs no work costs nothing; the rest is done in its home.
 VMItem VMTranslator::Converted(VMItem item, int type, int targetType) {
     const bool intoVariable = targetType == VMTYPE_VARIABLE;
-    const bool isString = item.place == VMItem::CONSTANT && RValue_GetKind(item.constant) == VALUE_STRING;
     const bool keepsValue =
         type == targetType
             ? type != VMTYPE_VARIABLE
             : intoVariable && (type == VMTYPE_DOUBLE || type == VMTYPE_FLOAT || type == VMTYPE_INT64 ||
                                type == VMTYPE_STRING || (type == VMTYPE_BOOL && item.isTruth));
     const uint32_t word = VM_ConversionWord(type, targetType);
-    if (!keepsValue && item.place == VMItem::CONSTANT && type <= VMTYPE_BOOL && !isString &&
+    if (!keepsValue && item.place == VMItem::CONSTANT && type <= VMTYPE_BOOL && !item.IsTextConstant() &&
         targetType != VMTYPE_STRING) {
-        RValue result = RValue::Undefined();
-        VM_Convert(word, item.constant, result);
-        item.constant = result;
-        item.isTruth = RValue_GetKind(result) == VALUE_BOOL;
+        item.constant = VM_Convert(word, item.constant);
+        item.isTruth = RValue_GetKind(item.constant) == VALUE_BOOL;
     } else if (!keepsValue) {
         int flags = 0;
         const int b = Operand(item, VMSTEP_FREES_B, flags);
-        const int step = Emit(VMStepKind::UNARY, 0, b, 0, flags);
+        const bool toInteger = type == VMTYPE_VARIABLE && targetType == VMTYPE_INT32;
+        const int step = Emit(toInteger ? VMStepKind::TO_INTEGER : VMStepKind::UNARY, 0, b, 0, flags);
         StepAt(step).word = word;
         StepAt(step).a = static_cast<int16_t>(TemporarySlot(item.home));
         item.place = VMItem::HOME;
@@ -220,6 +259,7 @@ VMStepKind Opposite(VMStepKind kind) {
         {VMStepKind::JUMP_LESS_NUMBER, VMStepKind::JUMP_GREATER_EQUAL_NUMBER},
         {VMStepKind::JUMP_LESS_EQUAL_NUMBER, VMStepKind::JUMP_GREATER_NUMBER},
         {VMStepKind::JUMP_EQUAL_NUMBER, VMStepKind::JUMP_NOT_EQUAL_NUMBER},
+        {VMStepKind::JUMP_EQUAL_TEXT, VMStepKind::JUMP_NOT_EQUAL_TEXT},
     };
     for (const auto& [one, other] : PAIRS) {
         if (kind == one) return other;
@@ -228,7 +268,8 @@ VMStepKind Opposite(VMStepKind kind) {
     return kind;
 }
 
-constexpr int LONGEST_LOOP_HEAD = 8; // instructions
+constexpr int LONGEST_LOOP_HEAD = 12; // instructions
+constexpr int LONGEST_WAY_TO_BRANCH = 8;
 
 } // namespace
 
@@ -237,10 +278,10 @@ constexpr int LONGEST_LOOP_HEAD = 8; // instructions
 bool VMTranslator::IsLoopHead(int place) const {
     for (int count = 0; count < LONGEST_LOOP_HEAD && place < code.Size(); ++count, place = code.Next(place)) {
         const uint8_t opcode = code.At(place).Opcode();
-        if (opcode == VMOP_BRANCH_TRUE || opcode == VMOP_BRANCH_FALSE) return true;
+        if (code.At(place).IsConditionalBranch()) return true;
         const bool isValue = opcode < VMOP_POP || opcode == VMOP_PUSH_SHORT || opcode == VMOP_PUSH ||
                              opcode == VMOP_PUSH_LOCAL || opcode == VMOP_PUSH_GLOBAL ||
-                             opcode == VMOP_PUSH_BUILTIN;
+                             opcode == VMOP_PUSH_BUILTIN || (opcode == VMOP_CALL && !code.OpensTry(place));
         if (!isValue || (count > 0 && code.IsTarget(place))) return false;
     }
     return false;
@@ -248,15 +289,39 @@ bool VMTranslator::IsLoopHead(int place) const {
 
 // --- comparisons and branches -----------------------------------------------------------------------------
 
-bool VMTranslator::BranchFollows() const {
-    if (next >= code.Size() || code.IsTarget(next) || function.traced) return false;
-    const uint8_t opcode = code.At(next).Opcode();
-    return opcode == VMOP_BRANCH_TRUE || opcode == VMOP_BRANCH_FALSE;
+// Conditions joined by "and", "or" and "not" leave their truth for one branch further on. Each of them can
+// take that branch by itself.
+std::optional<VMTranslator::Branch> VMTranslator::FollowingBranch() const {
+    if (next < 0 || function.traced) return std::nullopt;
+    bool isTurned = false;
+    for (int count = 0, place = next; count < LONGEST_WAY_TO_BRANCH && place < code.Size(); ++count) {
+        const VMInstruction instruction = code.At(place);
+        const int opcode = instruction.Opcode();
+        if (instruction.IsConditionalBranch())
+            return Branch{(opcode == VMOP_BRANCH_TRUE) != isTurned, place + instruction.BranchBytes(),
+                          place + 4};
+        const bool turns =
+            opcode == VMOP_NOT && instruction.Mode() == 0 && instruction.FirstType() == VMTYPE_BOOL;
+        if (!turns && opcode != VMOP_BRANCH) break;
+        isTurned ^= turns;
+        place += turns ? 4 : instruction.BranchBytes();
+    }
+    return std::nullopt;
 }
 
 void VMTranslator::FinishJump(int step) {
-    const VMInstruction branch = code.At(next);
-    next = JumpWhen(step, branch.Opcode() == VMOP_BRANCH_TRUE, next + branch.BranchBytes(), next + 4);
+    const Branch branch = *FollowingBranch();
+    next = JumpWhen(step, branch.waitsForTrue, branch.target, branch.behind);
+}
+
+void VMTranslator::FollowConstantCondition() {
+    if (stack.empty() || stack.back().place != VMItem::CONSTANT || stack.back().width != 4) return;
+    const RValue truth = stack.back().constant;
+    const std::optional<Branch> branch = FollowingBranch();
+    if (!branch || (truth.kind != VALUE_INT32 && truth.kind != VALUE_BOOL)) return;
+    stack.pop_back();
+    next = (VM_ItemInt32(truth) != 0) == branch->waitsForTrue ? branch->target : branch->behind;
+    repeatsHead = false;
 }
 
 // Answers where the code goes on. At the end of a loop the jump leads back into it, and what follows is the
@@ -266,8 +331,6 @@ int VMTranslator::JumpWhen(int step, bool isTrue, int target, int behind) {
     if (repeatsHead && blocks.count(through)) {
         std::swap(target, behind);
         isTrue = !isTrue;
-    } else if (!code.IsTarget(behind)) {
-        blocks.emplace(through, static_cast<int>(function.steps.size()));
     }
     repeatsHead = false;
     if (isTrue) StepAt(step).flags |= VMSTEP_WAITS_FOR_TRUE;
@@ -282,9 +345,10 @@ void VMTranslator::TranslateComparison() {
     const bool typed = comparison >= 1 && comparison <= 6;
     if (!typed) SettleForEffects();
     VMItem right = Pop(instruction.FirstType()), left = Pop(instruction.SecondType());
-    const bool jumps = BranchFollows();
+    const bool jumps = FollowingBranch().has_value();
     if (jumps) MaterialiseAll();
-    if (jumps && typed && JumpOnNumber(left, right)) return;
+    if (jumps && typed && (JumpOnNumber(left, right) || JumpOnText(left, right))) return;
+    const bool variables = jumps && typed && MayBeReals(left, right, true);
 
     int flags = 0;
     const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
@@ -292,11 +356,9 @@ void VMTranslator::TranslateComparison() {
         PushResult(Emit(VMStepKind::COMPARE, 0, b, c, flags), 4).isTruth = true;
         return;
     }
-    const bool variables =
-        instruction.FirstType() == VMTYPE_VARIABLE && instruction.SecondType() == VMTYPE_VARIABLE;
     const int first = static_cast<int>(VMStepKind::JUMP_LESS);
     const VMStepKind kind =
-        typed && variables ? static_cast<VMStepKind>(first + comparison - 1) : VMStepKind::JUMP_COMPARED;
+        variables ? static_cast<VMStepKind>(first + comparison - 1) : VMStepKind::JUMP_COMPARED;
     FinishJump(Emit(kind, 0, b, c, flags));
 }
 
@@ -320,6 +382,25 @@ bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
     const int b = Operand(onLeft ? right : left, VMSTEP_FREES_B, flags);
     const int step = Emit(KINDS[instruction.Mode() - 1][onLeft], 0, b, 0, flags);
     StepAt(step).number = NumberOf(number);
+    FinishJump(step);
+    return true;
+}
+
+// The same for equality with a text.
+bool VMTranslator::JumpOnText(VMItem& left, const VMItem& right) {
+    constexpr int EQUAL = 3, NOT_EQUAL = 4;
+    const VMInstruction instruction = code.At(position);
+    const bool isText =
+        instruction.FirstType() == VMTYPE_STRING || instruction.FirstType() == VMTYPE_VARIABLE;
+    if (!right.IsTextConstant() || !isText || instruction.SecondType() != VMTYPE_VARIABLE) return false;
+    if (instruction.Mode() != EQUAL && instruction.Mode() != NOT_EQUAL) return false;
+
+    int flags = 0;
+    const int b = Operand(left, VMSTEP_FREES_B, flags);
+    const int step =
+        Emit(instruction.Mode() == EQUAL ? VMStepKind::JUMP_EQUAL_TEXT : VMStepKind::JUMP_NOT_EQUAL_TEXT, 0,
+             b, 0, flags);
+    StepAt(step).text = right.constant.string;
     FinishJump(step);
     return true;
 }
@@ -377,10 +458,10 @@ void VMTranslator::TranslateDup() {
         copy.home = home;
         copy.finallyBlock = -1;
         if (original.place != VMItem::HOME) continue;
-        copy.place = VMItem::CONSTANT; // nothing stands in its home while the copy is made
-        const int step = Emit(VMStepKind::COPY, TemporarySlot(home), TemporarySlot(original.home));
-        stack.back().place = VMItem::HOME;
-        stack.back().producer = step;
+        copy.place = VMItem::DUPLICATE;
+        copy.slot = TemporarySlot(original.home);
+        copy.producer = -1;
+        if (copy.isReference) Materialise(copy); // which is followed in place
     }
 }
 

@@ -1,4 +1,6 @@
 // Variables of every scope, and the instructions for elements of arrays.
+#include <algorithm>
+
 #include "script/variables.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
@@ -26,7 +28,7 @@ void VMTranslator::ForkOnComputedKind(int itemsAbove) {
     const uint32_t operand = ReferenceOperand();
     if (operand & (VMREF_KIND_IN_WORD | VMREF_INSTANCE_ID)) return;
     const int place = static_cast<int>(stack.size()) - 1 - itemsAbove - HasIndex(operand);
-    if (place < 1 || stack[place].place != VMItem::HOME || stack[place].width != 4) return;
+    if (place < 1 || stack[place].place == VMItem::CONSTANT || stack[place].width != 4) return;
     if (stack[place - 1].width != 16) return;
 
     hasForked = true;
@@ -70,12 +72,13 @@ int VMTranslator::FrameSlotOf(int kind, int id) {
     return argument >= 0 && argument < function.argumentCount ? VM_RECORD_SLOTS + argument : 0;
 }
 
-// A step that works out by itself whose variable is meant.
-int VMTranslator::EmitAccess(VMHandler handler, Reference& reference, int value, int flags) {
+// A step that works out by itself whose variable is meant. The handler is for the general kind.
+int VMTranslator::EmitAccess(VMStepKind kind, VMHandler handler, Reference& reference, int value, int flags) {
     int b = 0, c = 0;
     const bool mayBeLocal = reference.kindOnStack || reference.kind == VMKIND_LOCAL_OR_SELF;
     if (mayBeLocal && !function.localsInObject) KeepVariable(LocalSlot(reference.Id()));
-    if (reference.hasIndex) b = Operand(reference.index, 0, flags);
+    if (reference.hasIndex) b = reference.rawIndex ? reference.rawIndex : Operand(reference.index, 0, flags);
+    flags |= reference.indexFlags;
     if (reference.kindOnStack) {
         flags |= VMSTEP_KIND_IN_C;
         c = Operand(reference.target, 0, flags);
@@ -87,7 +90,8 @@ int VMTranslator::EmitAccess(VMHandler handler, Reference& reference, int value,
     } else if (reference.kind == VMKIND_VALUE) {
         c = Operand(reference.target, VMSTEP_FREES_C, flags);
     }
-    const int step = EmitGeneral(handler, value, b, c, flags);
+    const int step = kind == VMStepKind::GENERAL ? EmitGeneral(handler, value, b, c, flags)
+                                                 : Emit(kind, value, b, c, flags);
     StepAt(step).word = static_cast<uint32_t>(reference.kind);
     StepAt(step).extra = static_cast<int32_t>(reference.operand);
     return step;
@@ -100,19 +104,47 @@ void VMTranslator::NeedLocalsObjectFor(const Reference& reference) const {
     if (reference.kind == VMKIND_LOCALS_CHAIN || outerArgument) NeedLocalsObject();
 }
 
-// The step for a whole variable of one object that is known beforehand.
-VMStepKind VMTranslator::QuickAccess(const Reference& reference, bool writes) const {
-    if (reference.hasIndex || reference.kindOnStack) return VMStepKind::GENERAL;
+// The step for a whole variable of one object that is known beforehand; the general kind when there is none.
+VMStepKind VMTranslator::MemberStepKind(const Reference& reference, bool writes) const {
+    using enum VMStepKind;
+    if (reference.hasIndex || reference.kindOnStack) return GENERAL;
     switch (reference.kind) {
     case VMKIND_VALUE:
-        return writes ? VMStepKind::SET_MEMBER : VMStepKind::GET_MEMBER;
+        return writes ? SET_MEMBER : GET_MEMBER;
     case VMKIND_SELF:
-        return writes ? VMStepKind::SET_SELF_MEMBER : VMStepKind::GET_SELF_MEMBER;
+        if (reference.Id() < BuiltIn_InstanceVarCount) return writes ? SET_SELF_BUILTIN : GET_SELF_BUILTIN;
+        return writes ? SET_SELF_MEMBER : GET_SELF_MEMBER;
     case VMKIND_GLOBAL:
-        return writes ? VMStepKind::SET_GLOBAL : VMStepKind::GET_GLOBAL;
+        return writes ? SET_GLOBAL : GET_GLOBAL;
     default:
-        return VMStepKind::GENERAL;
+        return GENERAL;
     }
+}
+
+int VMTranslator::EmitMemberStep(VMStepKind kind, Reference& reference, int value, int flags) {
+    const int b = reference.kind == VMKIND_VALUE ? Operand(reference.target, VMSTEP_FREES_B, flags) : 0;
+    const int step = Emit(kind, value, b, 0, flags);
+    StepAt(step).word = static_cast<uint32_t>(reference.kind);
+    StepAt(step).extra = reference.Id();
+    return step;
+}
+
+// The same for elements, and for the variables of other objects.
+VMStepKind VMTranslator::VariableStepKind(const Reference& reference, bool writes) const {
+    using enum VMStepKind;
+    constexpr int OF_OBJECTS[] = {VMKIND_SELF,    VMKIND_OTHER, VMKIND_GLOBAL,
+                                  VMKIND_BUILTIN, VMKIND_VALUE, VMKIND_STATIC};
+    const bool isOfObject = reference.kind >= 0 || std::ranges::count(OF_OBJECTS, reference.kind);
+    if (reference.kindOnStack || !isOfObject) return GENERAL;
+    if (reference.WantsReference()) return writes ? GENERAL : REFER_TO_VARIABLE_ELEMENT;
+    if (reference.hasIndex) return writes ? SET_VARIABLE_ELEMENT : GET_VARIABLE_ELEMENT;
+    return writes ? SET_VARIABLE : GET_VARIABLE;
+}
+
+void VMTranslator::FoldIndex(Reference& reference) {
+    if (!reference.hasIndex) return;
+    reference.rawIndex = TakeBackConversion(reference.index, VMSTEP_FREES_B, reference.indexFlags);
+    if (reference.rawIndex) reference.indexFlags |= VMSTEP_RAW_INDEX;
 }
 
 // --- reading ----------------------------------------------------------------------------------------------
@@ -136,10 +168,11 @@ bool VMTranslator::ReadFromFrame(Reference& reference) {
         variable.slot = slot;
         GetElement(variable, reference.index);
     } else {
+        int flags = 0;
+        const int c = IndexOperand(reference.index, flags);
         SettleForEffects();
         KeepVariable(slot);
-        int flags = 0;
-        const int step = EmitGeneral(VM_ReferToElementStep, 0, slot, Operand(reference.index, 0, flags));
+        const int step = Emit(VMStepKind::REFER_TO_ELEMENT, 0, slot, c, flags);
         StepAt(step).extra = static_cast<int32_t>(reference.operand);
         PushResult(step, 16).isReference = true;
     }
@@ -148,18 +181,15 @@ bool VMTranslator::ReadFromFrame(Reference& reference) {
 
 void VMTranslator::TranslateRead(Reference& reference) {
     NeedLocalsObjectFor(reference);
-    int flags = 0;
-    const VMStepKind quick = QuickAccess(reference, false);
-    if (quick != VMStepKind::GENERAL) {
-        const int b = reference.kind == VMKIND_VALUE ? Operand(reference.target, VMSTEP_FREES_B, flags) : 0;
-        const int step = Emit(quick, 0, b, 0, flags);
-        StepAt(step).extra = reference.Id();
-        PushResult(step, 16);
+    if (const VMStepKind kind = MemberStepKind(reference, false); kind != VMStepKind::GENERAL) {
+        PushResult(EmitMemberStep(kind, reference, 0, 0), 16);
         return;
     }
+    const VMStepKind kind = VariableStepKind(reference, false);
+    if (kind != VMStepKind::GENERAL) FoldIndex(reference);
     SettleForEffects();
-    const int step = EmitAccess(reference.WantsReference() ? VM_ReferToVariableStep : VM_ReadVariableStep,
-                                reference, 0, flags);
+    const VMHandler handler = reference.WantsReference() ? VM_ReferToVariableStep : VM_ReadVariableStep;
+    const int step = EmitAccess(kind, handler, reference, 0, 0);
     PushResult(step, 16).isReference = reference.WantsReference();
 }
 
@@ -174,9 +204,14 @@ void VMTranslator::TranslatePushNamed() {
         PushVariable(slot);
         return;
     }
+    if (kind == VMKIND_BUILTIN && id == Variable_BuiltIn_Find("undefined")) {
+        PushConstant(RValue::Undefined(), 16);
+        return;
+    }
     int step;
     if (kind == VMKIND_GLOBAL) {
         step = Emit(VMStepKind::GET_GLOBAL);
+        StepAt(step).word = static_cast<uint32_t>(kind);
     } else {
         SettleForEffects();
         step = EmitGeneral(kind == VMKIND_LOCAL ? VM_ReadLocalStep : VM_ReadBuiltinStep);
@@ -200,6 +235,7 @@ void VMTranslator::TranslatePop() {
         next = -1;
         return;
     }
+    if (valueType == VMTYPE_UNDEFINED) setLocals.Distrust(); // a handler cannot tell if it came to this
     ForkOnComputedKind(valueOnTop ? 1 : 0);
     VMItem value;
     value.place = VMItem::CONSTANT;
@@ -234,34 +270,33 @@ void VMTranslator::TranslateWrite(Reference& reference, VMItem& value) {
     if (slot != 0) return StoreInVariable(value, slot);
     NeedLocalsObjectFor(reference);
 
+    const VMStepKind memberKind = MemberStepKind(reference, true), kind = VariableStepKind(reference, true);
+    if (kind != VMStepKind::GENERAL) FoldIndex(reference);
     SettleForEffects();
     int flags = 0;
     const int a = Operand(value, VMSTEP_FREES_A, flags);
-    const VMStepKind quick = reference.WantsReference() ? VMStepKind::GENERAL : QuickAccess(reference, true);
-    if (quick == VMStepKind::GENERAL) {
-        EmitAccess(VM_WriteVariableStep, reference, a, flags);
-        return;
-    }
-    const int b = reference.kind == VMKIND_VALUE ? Operand(reference.target, VMSTEP_FREES_B, flags) : 0;
-    StepAt(Emit(quick, a, b, 0, flags)).extra = reference.Id();
+    if (memberKind != VMStepKind::GENERAL)
+        EmitMemberStep(memberKind, reference, a, flags);
+    else
+        EmitAccess(kind, VM_WriteVariableStep, reference, a, flags);
 }
 
 void VMTranslator::TranslateDelete(Reference& reference) {
     NeedLocalsObjectFor(reference);
     SettleForEffects();
-    const int step = EmitAccess(VM_DeleteVariableStep, reference, 0, 0);
+    const int step = EmitAccess(VMStepKind::GENERAL, VM_DeleteVariableStep, reference, 0, 0);
     PushResult(step, 16).isTruth = true;
 }
 
 // --- elements ---------------------------------------------------------------------------------------------
 
-// An index that was only just made an integer is read from where it came from, which saves that step.
-int VMTranslator::IndexOperand(VMItem& index, int& flags) {
+// An index that was only just made an integer is read from where it came from, which saves that step. Answers
+// that slot, or 0.
+int VMTranslator::TakeBackConversion(const VMItem& index, int freesFlag, int& flags) {
     const int last = static_cast<int>(function.steps.size()) - 1;
-    const bool isConversion = index.place == VMItem::HOME && index.producer == last && last >= 0 &&
-                              StepAt(last).kind == VMStepKind::UNARY &&
-                              StepAt(last).word == VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32);
-    if (!isConversion) return Operand(index, 0, flags);
+    if (index.place != VMItem::HOME || index.producer != last || last < 0 ||
+        StepAt(last).kind != VMStepKind::TO_INTEGER)
+        return 0;
     const VMStep conversion = StepAt(last);
     function.steps.pop_back();
     function.origins.pop_back();
@@ -272,8 +307,16 @@ int VMTranslator::IndexOperand(VMItem& index, int& flags) {
         takenReads.push_back(read);
         SetVerified(read.slot, false);
     }
-    if (conversion.flags & VMSTEP_FREES_B) flags |= VMSTEP_FREES_C;
+    if (conversion.flags & VMSTEP_FREES_B)
+        flags |= freesFlag;
+    else
+        std::erase(takenHomes, index.home); // nothing is written there now
     return conversion.b;
+}
+
+int VMTranslator::IndexOperand(VMItem& index, int& flags) {
+    const int slot = TakeBackConversion(index, VMSTEP_FREES_C, flags);
+    return slot ? slot : Operand(index, 0, flags);
 }
 
 // An array, or a reference to one.
@@ -311,11 +354,12 @@ void VMTranslator::TranslateBreak() {
         return GetElement(PopContainer(), index);
     }
     case VMBREAK_POP_ELEMENT: {
-        SettleForEffects();
         VMItem index = Pop(VMTYPE_INT32), container = PopContainer(), value = Pop(VMTYPE_VARIABLE);
         int flags = 0;
-        const int c = Operand(index, 0, flags), a = Operand(value, VMSTEP_FREES_A, flags);
-        EmitGeneral(VM_SetReferencedElementStep, a, Operand(container, VMSTEP_FREES_B, flags), c, flags);
+        const int c = IndexOperand(index, flags);
+        SettleForEffects();
+        const int a = Operand(value, VMSTEP_FREES_A, flags), b = Operand(container, VMSTEP_FREES_B, flags);
+        Emit(VMStepKind::SET_REFERENCED_ELEMENT, a, b, c, flags);
         return;
     }
     case VMBREAK_PUSH_ARRAY: {

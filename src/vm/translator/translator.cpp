@@ -10,17 +10,34 @@ namespace {
 // Code that leaves more on the stack with every turn of a loop would be translated for ever.
 constexpr int MOST_SHAPES = 64;
 
+constexpr int MOST_HOPS = 4; // from jump to jump; they may lead in a circle
+
 struct LocalsObjectNeeded {};
+
+void TranslateUntilSettled(VMFunction& function) {
+    VMSetLocals setLocals;
+    if (function.traced) setLocals.Distrust(); // the debugger may do anything to a local
+    do {
+        function.Clear();
+        VMTranslator(function, setLocals).Run();
+    } while (setLocals.EndPass());
+}
+
+// Whether the instruction leaves alone what lies below its operands, and changes none of them in place.
+bool OnlyReads(VMInstruction instruction) {
+    const uint8_t opcode = instruction.Opcode();
+    return (opcode >= VMOP_CONV && opcode <= VMOP_SET) || opcode == VMOP_PUSH_SHORT ||
+           (opcode >= VMOP_PUSH && opcode <= VMOP_PUSH_BUILTIN);
+}
 
 } // namespace
 
 void VM_Translate(VMFunction& function) {
     try {
-        VMTranslator(function).Run();
+        TranslateUntilSettled(function);
     } catch (LocalsObjectNeeded) {
-        function.Clear();
         function.localsInObject = true;
-        VMTranslator(function).Run();
+        TranslateUntilSettled(function);
     }
 }
 
@@ -28,13 +45,15 @@ void VMTranslator::NeedLocalsObject() const {
     if (!function.localsInObject) throw LocalsObjectNeeded{};
 }
 
-VMTranslator::VMTranslator(VMFunction& function) : code(*function.code), function(function) {}
+VMTranslator::VMTranslator(VMFunction& function, VMSetLocals& setLocals)
+    : code(*function.code), function(function), setLocals(setLocals) {}
 
 void VMTranslator::Fail(const char* what) const { throw VMDamage{what, position}; }
 
 void VMTranslator::Run() {
     function.liveSets.push_back({}); // for steps that cannot be left halfway
     waiting.push_back({function.start, {}});
+    setLocals.Arrive(function.start, {});
     while (!waiting.empty()) {
         const Block block = TakeWaiting();
         if (!blocks.count(block)) TranslateOrRefuse(block);
@@ -84,7 +103,9 @@ void VMTranslator::TranslateFrom(const Block& block) {
         if (position == code.Size()) return TranslateEnd();
         next = code.Next(position);
         if (function.traced) TranslateTrace();
+        if (!OnlyReads(code.At(position))) MaterialiseDuplicates();
         TranslateInstruction();
+        FollowConstantCondition();
     }
 }
 
@@ -94,7 +115,7 @@ bool VMTranslator::JoinBlock(bool begins) {
         item.producer = -1; // somebody else may have put it there
         item.isTruth = false;
     }
-    verified.assign(verified.size(), false);
+    if (begins) verified = setLocals.RelyOn(position);
     const Block block{position, CurrentShape()};
     const auto known = blocks.find(block);
     if (known != blocks.end() && repeatsHead) return true;
@@ -106,6 +127,8 @@ bool VMTranslator::JoinBlock(bool begins) {
     }
     if (++shapes[position] > MOST_SHAPES) Fail("a stack that grows with every turn of a loop");
     blocks[block] = static_cast<int>(function.steps.size());
+    setLocals.Arrive(position, verified);
+    verified = setLocals.RelyOn(position);
     return true;
 }
 
@@ -118,6 +141,7 @@ VMTranslator::Shape VMTranslator::CurrentShape() const {
 
 void VMTranslator::JumpTo(VMStep& step, int target) {
     const Block block{target, CurrentShape()};
+    setLocals.Arrive(target, verified);
     jumps.push_back({static_cast<int>(&step - function.steps.data()), block});
     if (!blocks.count(block)) waiting.push_back(block);
 }
@@ -125,6 +149,11 @@ void VMTranslator::JumpTo(VMStep& step, int target) {
 void VMTranslator::ResolveJumps() {
     for (const auto& [step, block] : jumps)
         StepAt(step).extra = blocks.at(block) - step;
+    for (const auto& [step, block] : jumps) {
+        int32_t& distance = StepAt(step).extra;
+        for (int hop = 0; hop < MOST_HOPS && StepAt(step + distance).kind == VMStepKind::JUMP; ++hop)
+            distance += StepAt(step + distance).extra;
+    }
     for (const auto& [place, block] : handlers)
         function.handlers[place].step = blocks.at(block);
 }
@@ -142,6 +171,12 @@ void VMTranslator::AssignSlots() {
         assign(step.c);
         step.label = VM_LabelOf(step.kind);
         if (step.kind == VMStepKind::RETURN) step.extra = locals;
+    }
+    for (const auto& site : function.builtinSites) {
+        std::ranges::for_each(site->slots, assign);
+        std::ranges::for_each(site->taken, assign);
+        for (VMBuiltinSite::Argument& argument : site->arguments)
+            assign(argument.slot);
     }
     for (auto& live : function.liveSets)
         for (VMLiveSlots& slots : live)

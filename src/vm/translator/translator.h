@@ -8,18 +8,21 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "vm/decoded_code.h"
 #include "vm/instructions.h"
 #include "vm/steps/steps.h"
+#include "vm/translator/set_locals.h"
 
 // What the translator knows of one item on the value stack.
 struct VMItem {
     enum Place : uint8_t {
-        HOME,     // in the slot that belongs to its depth
-        VARIABLE, // still in the local or argument that it was read from
+        HOME,      // in the slot that belongs to its depth
+        VARIABLE,  // still in the local or argument that it was read from
+        DUPLICATE, // still in the home of the item below that it is a copy of
         CONSTANT,
     };
     Place place = HOME;
@@ -27,12 +30,13 @@ struct VMItem {
     bool isReference = false; // to an element of an array, for the array instructions
     bool isTruth = false;     // surely a bool
     int home = 0;             // how many slots lie below it
-    int slot = 0;             // VARIABLE
+    int slot = 0;             // VARIABLE, DUPLICATE
     int position = 0;         // of the instruction that pushed it
     int producer = -1;        // the step that computed it into its home
     int finallyBlock = -1;    // where the block begins, for the exception that has entered one
     RValue constant = RValue::Undefined();
 
+    bool IsTextConstant() const { return place == CONSTANT && constant.kind == VALUE_STRING; }
     // The instance kind that it may be, if that decides how an access is translated; else 0. Such a constant
     // stays one wherever the code leads.
     int KnownKind() const;
@@ -54,7 +58,7 @@ constexpr int SPARE_HOMES = 6;
 
 class VMTranslator {
   public:
-    explicit VMTranslator(VMFunction& function);
+    VMTranslator(VMFunction& function, VMSetLocals& setLocals);
     void Run();
 
   private:
@@ -94,6 +98,7 @@ class VMTranslator {
     int Depth() const;
     void Materialise(VMItem& item); // into its home
     void MaterialiseAll();          // before the flow divides or joins
+    void MaterialiseDuplicates();   // before an instruction that may do more than read its operands
     void KeepVariable(int slot);    // its pending reads become values before it is written
     void SettleForEffects();        // before a step whose effects others can see, or that fails by itself
     void CheckReads(std::vector<VMPendingRead> reads); // and those on the stack, in the order of the code
@@ -105,7 +110,7 @@ class VMTranslator {
     int EmitGeneral(VMHandler handler, int a = 0, int b = 0, int c = 0, int flags = 0);
     VMStep& StepAt(int index) { return function.steps[index]; }
     int LiveSet();
-    void NotePendingReads(const VMStep& step);
+    void NotePendingReads(VMStep& step);
     bool IsVerified(int slot) const;
     void SetVerified(int slot, bool isVerified = true);
     int LocalSlot(int variableId);
@@ -115,11 +120,14 @@ class VMTranslator {
     void PushOperand(); // a constant
     void TranslateBinary();
     bool TranslateNumberOperand(VMItem& left, VMItem& right);
+    bool TranslateCountDown(VMItem& left, const VMItem& right);
+    bool MayBeReals(VMItem& left, VMItem& right, bool integersCount) const;
     void TranslateUnary();
     void TranslateConversion();
     VMItem Converted(VMItem item, int type, int targetType);
     void TranslateComparison();
     bool JumpOnNumber(VMItem& left, VMItem& right);
+    bool JumpOnText(VMItem& left, const VMItem& right);
     void TranslateBranch();
     void TranslateDup();
     void TranslateSwap();
@@ -127,8 +135,13 @@ class VMTranslator {
     int ItemsOfBytes(int bytes, int skipped) const;
     void Discard(const VMItem& item);
     void TranslateDiscard();
-    bool BranchFollows() const; // directly, and reached in no other way
-    void FinishJump(int step);  // with the branch that follows
+    struct Branch {
+        bool waitsForTrue;
+        int target, behind;
+    };
+    std::optional<Branch> FollowingBranch() const; // that takes the truth which this instruction leaves
+    void FinishJump(int step);                     // with that branch
+    void FollowConstantCondition();
     int JumpWhen(int step, bool isTrue, int target, int behind);
     bool IsLoopHead(int place) const;
 
@@ -139,6 +152,8 @@ class VMTranslator {
         bool hasIndex = false;
         bool kindOnStack = false; // in `target`
         VMItem index, target, key;
+        int rawIndex = 0;   // the slot of an index that is not made an integer first
+        int indexFlags = 0; // of the step that reads it
 
         int Id() const { return operand & VMREF_ID; }
         bool WantsReference() const { return operand & VMREF_WANTS_REFERENCE; }
@@ -151,9 +166,12 @@ class VMTranslator {
     void TranslateRead(Reference& reference);
     bool ReadFromFrame(Reference& reference);
     int FrameSlotOf(int kind, int id); // 0 when the variable has none
-    int EmitAccess(VMHandler handler, Reference& reference, int value, int flags);
+    int EmitAccess(VMStepKind kind, VMHandler handler, Reference& reference, int value, int flags);
+    void FoldIndex(Reference& reference);
+    int EmitMemberStep(VMStepKind kind, Reference& reference, int value, int flags);
     void NeedLocalsObjectFor(const Reference& reference) const;
-    VMStepKind QuickAccess(const Reference& reference, bool writes) const;
+    VMStepKind MemberStepKind(const Reference& reference, bool writes) const;
+    VMStepKind VariableStepKind(const Reference& reference, bool writes) const;
     void TranslatePop();
     void TranslateWrite(Reference& reference, VMItem& value);
     void TranslateDelete(Reference& reference);
@@ -162,12 +180,14 @@ class VMTranslator {
     VMItem PopContainer();
     void GetElement(VMItem container, VMItem index);
     void SetElement(int slot, VMItem index, VMItem value);
+    int TakeBackConversion(const VMItem& index, int freesFlag, int& flags);
     int IndexOperand(VMItem& index, int& flags);
 
     // --- calls and with-blocks (translate_calls.cpp) ---
     void TranslateCall();
     void TranslateCallValue();
     void CallFunction(int id, int count);
+    int EmitBuiltinCall(int id, int count);
     void OpenTry(int id);
     void NoteHandler(int step, const VMItem& positionItem, bool isFinally);
     void DropLeftExceptions();
@@ -181,6 +201,7 @@ class VMTranslator {
 
     const DecodedCode& code;
     VMFunction& function;
+    VMSetLocals& setLocals;
     std::vector<VMItem> stack;
     std::vector<int>
         takenHomes; // intermediate values that the instruction in work has popped but still holds

@@ -7,32 +7,27 @@
 
 namespace {
 
-bool IsStringConstant(const VMItem& item) {
-    return item.place == VMItem::CONSTANT && RValue_GetKind(item.constant) == VALUE_STRING;
-}
-
 // Kinds whose steps look at their operands before anything else, and can tell that a variable has no value.
 bool ChecksReads(VMStepKind kind) {
-    return kind != VMStepKind::GENERAL && kind != VMStepKind::LOAD && kind != VMStepKind::LOAD_LOCAL;
+    using enum VMStepKind;
+    return kind != GENERAL && kind != LOAD && kind != LOAD_LOCAL && kind != LOAD_TEXT;
 }
 
-// The kind that computes the same into a variable, or STOP when there is none.
-VMStepKind IntoVariable(VMStepKind kind) {
-    switch (kind) {
-    case VMStepKind::ADD:
-    case VMStepKind::ADD_NUMBER:
-    case VMStepKind::SUB:
-    case VMStepKind::SUB_NUMBER:
-    case VMStepKind::MUL:
-    case VMStepKind::MUL_NUMBER:
-    case VMStepKind::DIV:
-    case VMStepKind::DIV_NUMBER:
-    case VMStepKind::MOD:
-    case VMStepKind::MOD_NUMBER:
-        return static_cast<VMStepKind>(static_cast<int>(kind) + 1);
-    default:
-        return VMStepKind::STOP;
+// Makes the step put its result into a variable. False for one that cannot.
+bool AimAtVariable(VMStep& step, int slot) {
+    using enum VMStepKind;
+    if (step.kind >= ADD && step.kind < BINARY) {
+        step.kind = static_cast<VMStepKind>(static_cast<int>(step.kind) + 1);
+    } else {
+        constexpr VMStepKind ABLE[] = {LOAD_TEXT,           BINARY,     BINARY_NUMBER,    CALL_BUILTIN,
+                                       CALL_QUICK,          CALL_THIS,  GET_ELEMENT,      GET_MEMBER,
+                                       GET_SELF_MEMBER,     GET_GLOBAL, GET_SELF_BUILTIN, GET_VARIABLE,
+                                       GET_VARIABLE_ELEMENT};
+        if (std::ranges::find(ABLE, step.kind) == std::end(ABLE)) return false;
     }
+    step.a = static_cast<int16_t>(slot);
+    step.flags |= VMSTEP_TO_LOCAL;
+    return true;
 }
 
 void AddStackReads(std::vector<VMPendingRead>& reads, const std::vector<VMItem>& stack) {
@@ -154,9 +149,9 @@ void VMTranslator::Materialise(VMItem& item) {
     if (item.place == VMItem::HOME) return;
     const int home = TemporarySlot(item.home);
     int step;
-    if (IsStringConstant(item)) {
-        step = EmitGeneral(VM_LoadStringStep, home);
-        StepAt(step).extra = item.constant.int32;
+    if (item.IsTextConstant()) {
+        step = Emit(VMStepKind::LOAD_TEXT, home);
+        StepAt(step).text = item.constant.string;
     } else if (item.place == VMItem::CONSTANT) {
         step = Emit(VMStepKind::LOAD, home);
         StepAt(step).payload = item.constant.int64;
@@ -174,6 +169,11 @@ void VMTranslator::Materialise(VMItem& item) {
 void VMTranslator::MaterialiseAll() {
     for (VMItem& item : stack)
         if (!item.KnownKind()) Materialise(item);
+}
+
+void VMTranslator::MaterialiseDuplicates() {
+    for (VMItem& item : stack)
+        if (item.place == VMItem::DUPLICATE) Materialise(item);
 }
 
 void VMTranslator::KeepVariable(int slot) {
@@ -200,7 +200,7 @@ void VMTranslator::CheckReads(std::vector<VMPendingRead> reads) {
 }
 
 int VMTranslator::Operand(VMItem& item, int freesFlag, int& flags) {
-    if (item.place == VMItem::VARIABLE) return item.slot;
+    if (item.place == VMItem::VARIABLE || item.place == VMItem::DUPLICATE) return item.slot;
     Materialise(item);
     flags |= freesFlag;
     return TemporarySlot(item.home);
@@ -208,14 +208,11 @@ int VMTranslator::Operand(VMItem& item, int freesFlag, int& flags) {
 
 void VMTranslator::StoreInVariable(VMItem& value, int slot) {
     KeepVariable(slot);
+    if (value.IsTextConstant()) Materialise(value);
     const int last = static_cast<int>(function.steps.size()) - 1;
     const bool justComputed = value.place == VMItem::HOME && value.producer == last && last >= 0;
-    const VMStepKind direct = justComputed ? IntoVariable(StepAt(last).kind) : VMStepKind::STOP;
-    if (direct != VMStepKind::STOP && !function.traced) {
-        StepAt(last).kind = direct;
-        StepAt(last).a = static_cast<int16_t>(slot);
-        StepAt(last).flags |= VMSTEP_TO_LOCAL;
-    } else if (value.place == VMItem::CONSTANT && !IsStringConstant(value)) {
+    if (justComputed && !function.traced && AimAtVariable(StepAt(last), slot)) return SetVerified(slot);
+    if (value.place == VMItem::CONSTANT) {
         const int step = Emit(VMStepKind::LOAD_LOCAL, slot, 0, 0, VMSTEP_TO_LOCAL);
         StepAt(step).payload = value.constant.int64;
         StepAt(step).extra = static_cast<int32_t>(value.constant.kind);
@@ -271,13 +268,14 @@ int VMTranslator::LiveSet() {
     return place->second;
 }
 
-void VMTranslator::NotePendingReads(const VMStep& step) {
+void VMTranslator::NotePendingReads(VMStep& step) {
     std::vector<VMPendingRead> reads = takenReads;
     AddStackReads(reads, stack);
     for (VMPendingRead& read : reads) {
         if (IsVerified(read.slot)) continue;
         read.step = static_cast<int>(function.steps.size());
         function.pendingReads.push_back(read);
+        step.flags |= VMSTEP_HAS_READS;
     }
     // The quick form of a step notices only what is wrong with its own operands.
     const int stored = step.kind == VMStepKind::SET_ELEMENT ? step.a : 0;
@@ -287,10 +285,15 @@ void VMTranslator::NotePendingReads(const VMStep& step) {
 
 // --- variables of the frame -------------------------------------------------------------------------------
 
-bool VMTranslator::IsVerified(int slot) const { return slot > 0 || verified[-1 - slot]; }
+bool VMTranslator::IsVerified(int slot) const {
+    const auto local = static_cast<size_t>(-1 - slot);
+    return slot > 0 || (local < verified.size() && verified[local]);
+}
 
 void VMTranslator::SetVerified(int slot, bool isVerified) {
-    if (slot < 0) verified[-1 - slot] = isVerified;
+    if (slot >= 0) return;
+    verified.resize(function.localIds.size());
+    verified[-1 - slot] = isVerified;
 }
 
 int VMTranslator::LocalSlot(int variableId) {
@@ -298,6 +301,5 @@ int VMTranslator::LocalSlot(int variableId) {
     auto& ids = function.localIds;
     if (ids.size() >= static_cast<size_t>(MOST_SLOTS)) Fail("too many local variables");
     ids.push_back(variableId);
-    verified.push_back(false);
     return -static_cast<int>(ids.size());
 }

@@ -70,7 +70,7 @@ std::string Binary(int opcode, Item left, Item right, int mode = 0) {
                       keepRight = ScopedValue::Owning(right.value);
     const uint32_t word = Word(opcode, left.type, right.type, mode);
     return Outcome([&](RValue& result) {
-        (opcode <= VMOP_SUB ? VM_Arithmetic : VM_Bitwise)(word, left.value, right.value, result);
+        result = (opcode <= VMOP_SUB ? VM_Arithmetic : VM_Bitwise)(word, left.value, right.value);
     });
 }
 
@@ -78,24 +78,23 @@ std::string Compared(int comparison, Item left, Item right) {
     const ScopedValue keepLeft = ScopedValue::Owning(left.value),
                       keepRight = ScopedValue::Owning(right.value);
     return Outcome([&](RValue& result) {
-        bool holds = false;
-        VM_Compare(Word(VMOP_SET, left.type, right.type, comparison), left.value, right.value, holds);
-        result = RValue::Bool(holds);
+        result = RValue::Bool(
+            VM_Compare(Word(VMOP_SET, left.type, right.type, comparison), left.value, right.value));
     });
 }
 
 std::string Converted(Item source, char target, int mode = 0) {
     const ScopedValue keep = ScopedValue::Owning(source.value);
     return Outcome([&](RValue& result) {
-        VM_Convert(Word(VMOP_CONV, target, source.type, mode), source.value, result);
+        result = VM_Convert(Word(VMOP_CONV, target, source.type, mode), source.value);
     });
 }
 
 std::string Unary(int opcode, Item operand, int mode = 0) {
     const ScopedValue keep = ScopedValue::Owning(operand.value);
     return Outcome([&](RValue& result) {
-        (opcode == VMOP_NEG ? VM_Negate : VM_Not)(Word(opcode, 'd', operand.type, mode), operand.value,
-                                                  result);
+        result =
+            (opcode == VMOP_NEG ? VM_Negate : VM_Not)(Word(opcode, 'd', operand.type, mode), operand.value);
     });
 }
 

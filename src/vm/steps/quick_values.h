@@ -1,0 +1,142 @@
+// Counting, copying and storing values and array elements, as the interpreter's quick steps do it. Each of
+// these knows the common cases only: where it answers false or null it has changed nothing, and the step goes
+// to its careful form. The collector is not told of copies onto the value stack, as it never runs beside
+// code.
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#ifdef __SSE2__
+#include <emmintrin.h>
+#endif
+
+#include "value/collector/collector.h"
+#include "value/conversions.h"
+#include "value/ref_array.h"
+
+// --- kinds ---
+
+// As bits by the low five bits of the kind word, as RValue's own tests take them.
+constexpr uint32_t VM_COUNTED = value_detail::NEEDS_FREEING;
+constexpr uint32_t VM_PLAIN_TO_COPY = ~(VM_COUNTED | 1u << (VALUE_UNSET & 31));
+constexpr uint32_t VM_PLAIN_TO_STORE =
+    VM_PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // the collector need not know
+
+inline bool VM_IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
+inline bool VM_IsArray(const RValue& value) { return value.kind == VALUE_ARRAY && value.array; }
+inline bool VM_IsText(const RValue& value) { return value.kind == VALUE_STRING && value.string; }
+
+// Towards zero; the most negative number for what fits in no integer, NaN included.
+inline int64_t VM_Truncated(double number) {
+#ifdef __SSE2__
+    return _mm_cvttsd_si64(_mm_set_sd(number)); // the instruction has a result for every number
+#else
+    return Real_ToInt64(number);
+#endif
+}
+
+inline bool VM_AreSameText(const RValue& left, const RefString* right) {
+    if (left.string == right) return true;
+    const char *one = RValue_GetText(left), *other = right->Text();
+    if (!other) return !*one;
+    return *one == *other && strcmp(one, other) == 0;
+}
+
+// --- holders ---
+
+// Moves a value by halves, as they were written: the processor stalls when one load needs two stores that are
+// still on their way to memory.
+inline void VM_CopyValue(RValue& place, const RValue& value) {
+    uint64_t halves[2];
+    memcpy(&halves[0], &value.int64, sizeof(uint64_t));
+    memcpy(&halves[1], &value.flags, sizeof(uint64_t));
+    memcpy(&place.int64, &halves[0], sizeof(uint64_t));
+    memcpy(&place.flags, &halves[1], sizeof(uint64_t));
+}
+
+// An array without an owner becomes that of the first code that handles it.
+inline void VM_ClaimArray(const RValue& value) {
+    if (VM_IsArray(value) && value.array->owner == 0) value.array->owner = CurrentArrayOwner;
+}
+
+// Counts one more holder.
+inline bool VM_Share(const RValue& value) {
+    if (VM_IsOneOf(value, VM_PLAIN_TO_COPY)) [[likely]]
+        return true;
+    if (VM_IsArray(value)) {
+        VM_ClaimArray(value);
+        value.array->AddRef();
+        return true;
+    }
+    if (!VM_IsText(value)) return false;
+    value.string->AddRef();
+    return true;
+}
+
+// The same for what a variable or an element holds, which may be a property with a getter.
+inline bool VM_ShareStored(const RValue& value) {
+    if (VM_IsOneOf(value, VM_PLAIN_TO_STORE)) [[likely]]
+        return true;
+    return !RValue_GetAccessor(value) && VM_Share(value);
+}
+
+// Counts one holder less. Takes every kind.
+inline void VM_Drop(RValue& value) {
+    if (!VM_IsOneOf(value, VM_COUNTED)) [[likely]]
+        return;
+    if (VM_IsArray(value)) {
+        VM_ClaimArray(value);
+        value.array->Release();
+    } else if (VM_IsText(value)) {
+        value.string->Release();
+    } else {
+        RValue_Free(value);
+    }
+}
+
+// Readies a value to be stored in the container. One that is taken brings its count along.
+inline bool VM_Admit(WZObjectBase* container, const RValue& value, bool isTaken) {
+    if (VM_IsOneOf(value, VM_PLAIN_TO_STORE)) return true;
+    const bool isCollected = value.kind == VALUE_OBJECT || VM_IsArray(value);
+    if (!isCollected && !VM_IsText(value)) return false;
+    if (isCollected) GC_WriteBarrier(container, value.object);
+    VM_ClaimArray(value);
+    return isTaken || VM_Share(value);
+}
+
+// Readies a variable or element of the container for the value, which the caller then copies into it.
+inline bool VM_MakeWay(WZObjectBase* container, RValue& cell, const RValue& value, bool isTaken) {
+    if (VM_IsOneOf(cell, VM_PLAIN_TO_STORE) && VM_IsOneOf(value, VM_PLAIN_TO_STORE)) [[likely]]
+        return true;
+    if (cell.kind == VALUE_UNSET || RValue_GetAccessor(cell) || !VM_Admit(container, value, isTaken))
+        return false;
+    VM_Drop(cell);
+    return true;
+}
+
+// --- array elements ---
+
+inline RValue* VM_Element(const RValue& container, const RValue& index) {
+    if (!VM_IsArray(container)) return nullptr;
+    const RefDynamicArrayOfRValue& array = *container.array;
+    const int64_t place = index.kind == VALUE_REAL    ? VM_Truncated(index.real)
+                          : index.kind == VALUE_INT32 ? index.int32
+                                                      : -1;
+    const bool exists = static_cast<uint64_t>(place) < static_cast<uint32_t>(array.length);
+    return exists && array.owner != 0 ? &array.items[place] : nullptr;
+}
+
+// Null as well where the array must be copied first.
+inline RValue* VM_WritableElement(const RValue& container, const RValue& index) {
+    RValue* element = VM_Element(container, index);
+    if (!element || container.array->arrayFlags != 0) return nullptr;
+    const bool isOwn = container.array->owner == CurrentArrayOwner || container.array->refCount == 1;
+    return isOwn || !ArrayCopyOnWrite ? element : nullptr;
+}
+
+inline bool VM_SetElement(const RValue& container, const RValue& index, const RValue& value, bool isTaken) {
+    RValue* element = VM_WritableElement(container, index);
+    if (!element || !VM_MakeWay(container.array, *element, value, isTaken)) return false;
+    VM_CopyValue(*element, value);
+    return true;
+}
