@@ -1,12 +1,6 @@
 // The interpreter and Lua 5.4 at the same work, in one process: what decides how much a game can do in a
 // frame. The programs are written as each language's compiler gets them from everyday code.
-#include <benchmark/benchmark.h>
-
-#include <cstdio>
-#include <lua.hpp>
-#include <map>
-#include <string>
-
+#include "lua_peer.h"
 #include "support/game_program.h"
 #include "value/arguments.h"
 
@@ -231,90 +225,23 @@ int LuaLarger(lua_State* lua) {
     return 1;
 }
 
-// --- both languages ---
-
-Program& Scripts() {
-    std::vector<packer::Script> scripts;
-    for (size_t i = 0; i < std::size(WORKS); ++i)
-        scripts.push_back({"work" + std::to_string(i), WORKS[i].listing});
-    static Program program(scripts, {{"native_larger", Larger}, {"native_length", Length}});
-    return program;
-}
-
-double RunScript(size_t work) {
-    static Program& program = Scripts();
-    return program.Call("work" + std::to_string(work), {RValue::Real(WORKS[work].amount)}).real;
-}
-
-double RunLua(size_t work) {
-    static lua_State* lua = [] {
-        lua_State* state = luaL_newstate();
-        luaL_openlibs(state);
-        lua_register(state, "native_larger", LuaLarger);
-        for (size_t i = 0; i < std::size(WORKS); ++i) {
-            const std::string body = "function work" + std::to_string(i) + "(n) " + WORKS[i].lua + " end";
-            if (luaL_dostring(state, body.c_str())) std::fprintf(stderr, "%s\n", lua_tostring(state, -1));
-        }
-        return state;
-    }();
-    lua_getglobal(lua, ("work" + std::to_string(work)).c_str());
-    lua_pushinteger(lua, static_cast<lua_Integer>(WORKS[work].amount));
-    lua_call(lua, 1, 1);
-    const double answer = lua_tonumber(lua, -1);
-    lua_pop(lua, 1);
-    return answer;
-}
-
-// Prints the usual table and remembers the best time of each program for the ratios.
-class RatioReporter : public benchmark::ConsoleReporter {
-  public:
-    void ReportRuns(const std::vector<Run>& runs) override {
-        ConsoleReporter::ReportRuns(runs);
-        for (const Run& run : runs)
-            if (run.run_type == Run::RT_Iteration) Keep(run.benchmark_name(), run.GetAdjustedRealTime());
-    }
-    void Finalize() override {
-        std::printf("\n%-32s %9s %9s %6s\n", "best times in ms", "here", "Lua", "ratio");
-        for (const Work& work : WORKS) {
-            const double ours = best[work.name], theirs = best[std::string(work.name) + " - Lua"];
-            if (ours > 0 && theirs > 0)
-                std::printf("%-32s %9.2f %9.2f %6.2f\n", work.name, ours, theirs, ours / theirs);
-        }
-    }
-
-  private:
-    void Keep(std::string name, double time) {
-        name = name.substr(0, name.find("/"));
-        const auto [entry, isNew] = best.try_emplace(name, time);
-        if (!isNew) entry->second = std::min(entry->second, time);
-    }
-
-    std::map<std::string, double> best;
-};
-
 } // namespace
 
 int main(int argc, char** argv) {
+    std::vector<packer::Script> scripts;
+    for (size_t i = 0; i < std::size(WORKS); ++i)
+        scripts.push_back({"work" + std::to_string(i), WORKS[i].listing});
+    Program program(scripts, {{"native_larger", Larger}, {"native_length", Length}});
+    LuaPeer lua;
+    lua_register(lua.state, "native_larger", LuaLarger);
     for (size_t i = 0; i < std::size(WORKS); ++i) {
-        if (RunScript(i) != RunLua(i)) {
-            std::fprintf(stderr, "%s: %g here, %g in Lua\n", WORKS[i].name, RunScript(i), RunLua(i));
-            return 1;
-        }
-        const auto add = [](const std::string& name, double (*run)(size_t), size_t work) {
-            benchmark::RegisterBenchmark(name.c_str(),
-                                         [run, work](benchmark::State& state) {
-                                             for (auto _ : state)
-                                                 benchmark::DoNotOptimize(run(work));
-                                         })
-                ->Unit(benchmark::kMillisecond)
-                ->MinTime(0.02)
-                ->Repetitions(20)
-                ->ReportAggregatesOnly(false);
+        const Work& work = WORKS[i];
+        const auto ours = [&, i] {
+            return program.Call("work" + std::to_string(i), {RValue::Real(work.amount)}).real;
         };
-        add(WORKS[i].name, RunScript, i);
-        add(std::string(WORKS[i].name) + " - Lua", RunLua, i);
+        const std::string chunk = "return function() local n = " + std::to_string(std::lround(work.amount)) +
+                                  " " + work.lua + " end";
+        if (!lua.Compare(work.name, ours, chunk)) return 1;
     }
-    benchmark::Initialize(&argc, argv);
-    RatioReporter reporter;
-    benchmark::RunSpecifiedBenchmarks(&reporter);
+    lua.Run(argc, argv);
 }

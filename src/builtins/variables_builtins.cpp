@@ -1,12 +1,12 @@
 // Variables by name, for game code: of the global object, of instances and of structs. The functions for
 // instances and for structs are the same: both take either, or a number that names instances.
 #include <algorithm>
-#include <string_view>
 #include <vector>
 
 #include "builtins/builtin_tables.h"
 #include "builtins/upcalls.h"
 #include "script/errors.h"
+#include "script/variable_names.h"
 #include "script/variables.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
@@ -35,9 +35,9 @@ bool ReadCell(WZObjectBase& object, int id, RValue& out) {
 
 // `out` holds nothing, and stays undefined when there is no such variable.
 bool Read(WZObjectBase& object, const char* name, RValue& out) {
-    const int builtIn = Variable_BuiltIn_Find(name);
+    const auto [builtIn, named] = Code_Variable_FindIds(name);
     if (builtIn < 0 || object.objectKind != OBJECT_INSTANCE)
-        return ReadCell(object, builtIn, out) || ReadCell(object, Code_Variable_Lookup(name), out);
+        return ReadCell(object, builtIn, out) || ReadCell(object, named, out);
     if (Variable_GetValue(&object, builtIn, WHOLE_VALUE, out) && IsSet(out)) return true;
     out = RValue::Undefined();
     return false;
@@ -50,8 +50,9 @@ bool Has(WZObjectBase& object, const char* name) {
 }
 
 void Write(WZObjectBase& object, const char* name, const RValue& value) {
-    const int builtIn = Variable_BuiltIn_Find(name);
-    Variable_SetValue(&object, builtIn >= 0 ? builtIn : Code_Variable_FindAlloc(name), WHOLE_VALUE, value);
+    const auto [builtIn, named] = Code_Variable_FindIds(name);
+    const int id = builtIn >= 0 ? builtIn : named >= 0 ? named : Code_Variable_FindAlloc(name);
+    Variable_SetValue(&object, id, WHOLE_VALUE, value);
 }
 
 // --- global variables --------------------------------------------------------------------------------------
@@ -77,11 +78,13 @@ void GlobalSet(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 // Of several instances that a number names, one that has the variable will do.
 void Exists(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
+    if (RValue_GetKind(args[0]) == VALUE_OBJECT) {
+        const char* name = Arg_GetString(args, 1);
+        result = RValue::Bool(args[0].object && Has(*args[0].object, name));
+        return;
+    }
     std::vector<WZObjectBase*> objects;
-    if (RValue_GetKind(args[0]) != VALUE_OBJECT)
-        Instance_CollectOfTarget(Caller_Object(self), Caller_Object(other), Arg_GetInt32(args, 0), objects);
-    else if (args[0].object)
-        objects.push_back(args[0].object);
+    Instance_CollectOfTarget(Caller_Object(self), Caller_Object(other), Arg_GetInt32(args, 0), objects);
     const char* name = Arg_GetString(args, 1);
     result = RValue::Bool(std::any_of(objects.begin(), objects.end(),
                                       [name](WZObjectBase* object) { return Has(*object, name); }));
@@ -95,7 +98,7 @@ enum class Answer { NOTHING, NEW_VALUE, OLD_VALUE };
 template<Answer Wanted> void Set(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     WZObjectBase* object = ObjectOf(args, self, other);
     const char* name = Arg_GetString(args, 1);
-    if (std::string_view(name).starts_with("@@"))
+    if (name[0] == '@' && name[1] == '@')
         Error_Raise("illegal to use internal names (names that start with @@)");
     if (!object) return;
     if (Wanted == Answer::OLD_VALUE) Read(*object, name, result);

@@ -26,7 +26,7 @@ template<class Thing> class HandleTable {
     }
 
     // Whether the number was ever given away.
-    bool HasSlot(int index) const { return index >= 0 && index < SlotCount(); }
+    bool HasSlot(int index) const { return static_cast<size_t>(index) < slots.size(); }
     int SlotCount() const { return static_cast<int>(slots.size()); }
     int CountLive() const {
         return SlotCount() - static_cast<int>(std::count(slots.begin(), slots.end(), nullptr));

@@ -1,10 +1,12 @@
 #include "script/variable_names.h"
 
 #include <deque>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <unordered_map>
 
+#include "core/quick_hash.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
 
@@ -12,14 +14,14 @@ namespace {
 
 constexpr int LAST_DEBUGGER_SCOPE = 4;
 
-struct TextHash {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+struct Name {
+    int id;
+    std::optional<int> builtIn; // looked up when it is first asked for
 };
 
 struct NameTable {
     std::deque<std::string> names; // by id - 100000; texts never move, messages and objects point to them
-    std::unordered_map<std::string, int, TextHash, std::equal_to<>> ids;
+    std::unordered_map<std::string, Name, QuickTextHash, std::equal_to<>> ids;
     int lengthId = -1;
     int declaredCount = 0;
 };
@@ -31,7 +33,7 @@ NameTable& Names() {
 
 int Find(std::string_view name) {
     auto found = Names().ids.find(name);
-    return found != Names().ids.end() ? found->second : -1;
+    return found != Names().ids.end() ? found->second.id : -1;
 }
 
 } // namespace
@@ -51,7 +53,7 @@ int Code_Variable_FindAlloc(const char* name) {
     NameTable& table = Names();
     const int id = FIRST_NAMED_VARIABLE + static_cast<int>(table.names.size());
     table.names.emplace_back(name);
-    table.ids.emplace(name, id);
+    table.ids.emplace(name, Name{id});
     return id;
 }
 
@@ -62,12 +64,20 @@ int Code_Variable_FindAddGlobal(const char* name) {
 
 int Code_Variable_Lookup(const char* name) { return Find(name); }
 
+VariableIds Code_Variable_FindIds(const char* name) {
+    const auto found = Names().ids.find(std::string_view(name));
+    if (found == Names().ids.end()) return {Variable_BuiltIn_Find(name), -1};
+    Name& known = found->second;
+    if (!known.builtIn) known.builtIn = Variable_BuiltIn_Find(name);
+    return {*known.builtIn, known.id};
+}
+
 void Code_Variable_AddName(const char* name, int id) {
     NameTable& table = Names();
     const size_t position = id - FIRST_NAMED_VARIABLE;
     if (position >= table.names.size()) table.names.resize(position + 1);
     table.names[position] = name;
-    table.ids.insert_or_assign(name, id);
+    table.ids.insert_or_assign(name, Name{id});
 }
 
 int Code_Variable_FindByKind(const char* name, int scopeKind) {

@@ -6,3 +6,10 @@ void Code_Variable_EndDeclarations(); // the names known so far are the game's o
 int Code_Variable_CountDeclared();
 int Code_Variable_CountNamed(); // both kinds
 bool Code_Variable_IsDeclared(int id);
+
+// A struct may have a member under either. -1 where the name has none.
+struct VariableIds {
+    int builtIn;
+    int named;
+};
+VariableIds Code_Variable_FindIds(const char* name);

@@ -4,6 +4,9 @@
 #pragma once
 
 #include <cstdint>
+#ifdef __x86_64__
+#include <emmintrin.h>
+#endif
 
 #include "value/rvalue.h"
 
@@ -21,9 +24,14 @@ inline double RValue_GetReal(const RValue& value) {
 
 // Truncation towards zero as games know it: whatever does not fit, NaN included, gives the most negative
 // number. A bare cast would be undefined there.
+#ifdef __x86_64__ // whose instructions do just that
+inline int64_t Real_ToInt64(double number) { return _mm_cvttsd_si64(_mm_set_sd(number)); }
+inline int32_t Real_ToInt32(double number) { return _mm_cvttsd_si32(_mm_set_sd(number)); }
+#else
 inline int64_t Real_ToInt64(double number) {
     return number >= -0x1p63 && number < 0x1p63 ? static_cast<int64_t>(number) : INT64_MIN;
 }
 inline int32_t Real_ToInt32(double number) {
     return number > -0x1p31 - 1 && number < 0x1p31 ? static_cast<int32_t>(number) : INT32_MIN;
 }
+#endif

@@ -19,17 +19,17 @@ constexpr uint32_t BRANCHES_PER_PUMP = 4096;
 
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
 inline double FromBits(uint64_t bits) { return static_cast<double>(static_cast<int64_t>(bits)); }
-inline int ShiftCount(double number) { return VM_Truncated(number) & 63; }
+inline int ShiftCount(double number) { return Real_ToInt64(number) & 63; }
 
 // Most remainders are taken of whole numbers, which the processor divides much faster.
 inline bool HaveWholeRemainder(double left, double right) {
-    const int64_t l = VM_Truncated(left), r = VM_Truncated(right);
+    const int64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
     const bool isWhole =
         std::bit_cast<int64_t>(static_cast<double>(l)) == std::bit_cast<int64_t>(left); // no -0
     return l >= 0 && r > 0 && isWhole && static_cast<double>(r) == right;
 }
 inline double WholeRemainder(double left, double right) {
-    const uint64_t l = VM_Truncated(left), r = VM_Truncated(right);
+    const uint64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
     return (l | r) >> 32 ? FromBits(l % r) : static_cast<uint32_t>(l) % static_cast<uint32_t>(r);
 }
 
@@ -168,12 +168,12 @@ L_DISCARD:
     OPERATOR(MUL, true, l * r)
     OPERATOR(DIV, true, l / r)
     OPERATOR(MOD, HaveWholeRemainder(l, r), WholeRemainder(l, r))
-    OPERATOR(QUOTIENT, VM_Truncated(r) > 0, FromBits(VM_Truncated(l) / VM_Truncated(r)))
-    OPERATOR(AND, true, FromBits(VM_Truncated(l) & VM_Truncated(r)))
-    OPERATOR(OR, true, FromBits(VM_Truncated(l) | VM_Truncated(r)))
-    OPERATOR(XOR, true, FromBits(VM_Truncated(l) ^ VM_Truncated(r)))
-    OPERATOR(SHIFT_LEFT, true, FromBits(static_cast<uint64_t>(VM_Truncated(l)) << ShiftCount(r)))
-    OPERATOR(SHIFT_RIGHT, true, FromBits(VM_Truncated(l) >> ShiftCount(r)))
+    OPERATOR(QUOTIENT, Real_ToInt64(r) > 0, FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
+    OPERATOR(AND, true, FromBits(Real_ToInt64(l) & Real_ToInt64(r)))
+    OPERATOR(OR, true, FromBits(Real_ToInt64(l) | Real_ToInt64(r)))
+    OPERATOR(XOR, true, FromBits(Real_ToInt64(l) ^ Real_ToInt64(r)))
+    OPERATOR(SHIFT_LEFT, true, FromBits(static_cast<uint64_t>(Real_ToInt64(l)) << ShiftCount(r)))
+    OPERATOR(SHIFT_RIGHT, true, FromBits(Real_ToInt64(l) >> ShiftCount(r)))
 #undef OPERATOR
 #undef OPERATOR_STEP
 

@@ -105,8 +105,8 @@ class CDS_Map final : public DsStructure {
     // there are more, all stand in one list, in the order that the buckets would give them.
     Bucket few{};
     OwnedBlock<Bucket[]> buckets; // null so long
-    OwnedBlock<Node*[]> index; // chains of nodes by their hashes; null while the map is empty
-    uint32_t indexSize = 0;    // a power of two
+    OwnedBlock<Node*[]> index;    // chains of nodes by their hashes; null while the map is empty
+    uint32_t indexSize = 0;       // a power of two
 };
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.

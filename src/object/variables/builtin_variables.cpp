@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "core/quick_hash.h"
 #include "object/variables/variable_order.h"
 #include "script/upcalls.h"
 #include "value/conversions.h"
@@ -26,7 +27,7 @@ struct BuiltInVariable {
 };
 
 std::vector<BuiltInVariable> Variables;
-std::unordered_map<std::string_view, int> IndexByName; // the keys lie in Variables
+std::unordered_map<std::string_view, int, QuickTextHash> IndexByName; // the keys lie in Variables
 
 using RowsByName = std::unordered_map<std::string_view, const BuiltinVariableRow*>;
 

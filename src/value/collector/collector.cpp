@@ -42,6 +42,14 @@ constexpr float COLLECT_RATIO_GROWTH = 1.1f;
 
 constexpr int OLDEST_PLANNED = GC_OLDEST_GENERATION - 1;
 
+// A young cycle frees nothing that an old object has ever held, so a game that replaces the contents of a
+// large array makes each of them longer than the last while its garbage piles up. Once there are so many
+// times the objects that survived the last full cycle, the next one is full too; and later still the
+// collector thread is waited for, should it get no time on a busy machine.
+constexpr double GROWTH_FOR_FULL_CYCLE = 1.5;
+constexpr double GROWTH_FOR_WAITING = 4.0;
+constexpr int FEW_OBJECTS = 30000; // growth is measured from here at least
+
 constexpr char DISPOSE_METHOD[] = "@@Dispose@@";
 
 bool GameRunning = false;
@@ -58,6 +66,12 @@ bool CycleCompleted = false; // by the last step
 
 double SmoothedGrowth = 0;
 int PreviousCount = 0;
+int CountAtBeginning = 0; // of the running cycle
+int FullCycleSurvivors = 0;
+
+bool HasGrownBy(double factor) {
+    return Collector.table.Count() > factor * std::max(FullCycleSurvivors, FEW_OBJECTS);
+}
 
 // What a cycle found dead. Most objects only need to be handed over; kept here for their memory.
 std::vector<int> DeadSlots;
@@ -90,6 +104,7 @@ void BeginCycle(int boundary) {
     Collector.running = true;
     Collector.boundary = boundary;
     Collector.marked = 0;
+    CountAtBeginning = Collector.table.Count();
     Collector.bitmap.assign(Collector.table.Slots() / 32 + 1, 0);
     generation.traversalTime = 0;
     // Everything alive hangs on the global object. Mostly it is too old to be looked at, and what hangs on it
@@ -230,6 +245,7 @@ void UpdateFigures(int boundary, int collected) {
     generation.lastFrame = Frame;
     generation.touched = marked;
     generation.collected = collected;
+    if (boundary >= OLDEST_PLANNED) FullCycleSurvivors = CountAtBeginning - collected;
 }
 
 // Leaves the running cycle where it is when the time is up.
@@ -245,7 +261,7 @@ void MarkAndSweep(int boundary, bool force) {
 
     QueueEngineInstances();
     if (!MarkUntil(start + TargetFrameTime, force)) return;
-    if (!force && GC_ThreadIsBusy()) return;
+    if (!force && GC_ThreadIsBusy() && !HasGrownBy(GROWTH_FOR_WAITING)) return;
     GC_WaitForThread();
     GC_ProcessFreeLists();
 
@@ -282,6 +298,7 @@ bool MustEscalate(int index) {
 }
 
 int PlanNextCycle(int index) {
+    if (HasGrownBy(GROWTH_FOR_FULL_CYCLE)) return OLDEST_PLANNED;
     GCGeneration& generation = Collector.generations[index];
     const bool small =
         generation.touched <= SMALL_CYCLE_OBJECTS && generation.traversalTime <= SMALL_CYCLE_TIME;
@@ -341,6 +358,7 @@ void GC_ResetGenerations() {
     GC_ProcessFreeLists();
     Planned = 0;
     Frame = 0;
+    FullCycleSurvivors = 0;
     for (GCGeneration& generation : Collector.generations)
         generation = {};
     Collector.disposeVariable = -1; // the next game has names of its own

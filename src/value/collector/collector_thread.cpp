@@ -101,4 +101,8 @@ void GC_WaitForThread() {
 
 void GC_ProcessFreeLists() { InHand.freeList.WorkOff(); }
 
+void GC_ReclaimMemory() {
+    if (!GC_ThreadIsBusy()) InHand.freeList.ReturnMemory();
+}
+
 int64_t GC_GetFreeingTime() { return FreeingTime; }

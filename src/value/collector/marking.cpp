@@ -15,7 +15,7 @@ void GC_QueueMark(const RValue* values, int count) {
     std::vector<WZObjectBase*>& list = Collector.workList;
     for (const RValue* end = values + count; values < end;) {
         const size_t before = list.size();
-        list.resize(before + PORTION);
+        list.resize(before + std::min<ptrdiff_t>(end - values, PORTION));
         WZObjectBase** next = &list[before];
         for (const RValue* stop = std::min(values + PORTION, end); values < stop; ++values) {
             *next = values->object;

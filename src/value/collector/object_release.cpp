@@ -28,12 +28,23 @@ bool MayBeUsedAgain(const WZObjectBase* object) {
     return POOLS_ON && Object_IsPooledKind(object->objectKind);
 }
 
+// The collector thread has had it last, so it lies in another processor's cache.
+void Prefetch(const WZObjectBase* object) {
+    constexpr size_t CACHE_LINE = 64;
+    for (size_t offset = 0; object && offset < sizeof(*object); offset += CACHE_LINE)
+        __builtin_prefetch(reinterpret_cast<const char*>(object) + offset, 1);
+}
+
 } // namespace
 
 WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray) {
+    constexpr int BETWEEN_LOOKS_AT_THE_THREAD = 64;
+    static unsigned misses = 0;
+    if (!Pools[kind] && ++misses % BETWEEN_LOOKS_AT_THE_THREAD == 0) GC_ReclaimMemory();
     WZObjectBase* object = Pools[kind];
     if (object) {
         Pools[kind] = object->prototype;
+        Prefetch(Pools[kind]);
         object->Renew(slotCount, defaultKind);
     } else {
         object = new WZObjectBase(kind, slotCount, defaultKind);
@@ -169,6 +180,10 @@ void GCFreeList::WorkOff() {
     for (RValue& value : values)
         RValue_Free(value);
     values.clear();
+    ReturnMemory();
+}
+
+void GCFreeList::ReturnMemory() {
     if (firstCell) VarSlotPool_ReturnChain(firstCell, lastCell, cellCount);
     firstCell = lastCell = nullptr;
     cellCount = 0;

@@ -15,7 +15,8 @@ class GCFreeList {
     void ReturnCell(RValue* cell);
     void DeleteObject(WZObjectBase* object); // an empty one, to be used again if it is of a plain kind
 
-    void WorkOff(); // on the main thread
+    void WorkOff();      // on the main thread
+    void ReturnMemory(); // the part of that which no game can notice
 
   private:
     std::vector<RValue> values;
@@ -49,4 +50,5 @@ void GC_FreeBatch(bool onThread);
 bool GC_ThreadIsBusy();
 void GC_WaitForThread();
 void GC_ProcessFreeLists();
+void GC_ReclaimMemory();     // at any time: emptied objects and cells that the thread is done with
 int64_t GC_GetFreeingTime(); // microseconds that the last batch took

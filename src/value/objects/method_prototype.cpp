@@ -45,8 +45,9 @@ bool HasOwnOrInherited(const WZObjectBase* object, int id) {
 } // namespace
 
 bool WZObjectBase::VarExists(const char* name) {
-    int builtinId = Variable_BuiltIn_Find(name);
     int namedId = Code_Variable_Lookup(name);
+    if (objectKind != OBJECT_INSTANCE && HasOwnOrInherited(this, namedId)) return true;
+    int builtinId = Variable_BuiltIn_Find(name);
     int id = builtinId >= 0 ? builtinId : namedId;
     if (id < 0) return false;
     if (objectKind == OBJECT_INSTANCE) {
@@ -55,5 +56,5 @@ bool WZObjectBase::VarExists(const char* name) {
                RValue_GetKind(value) != VALUE_UNSET;
     }
     // Structs may have members that are called like built-in variables.
-    return HasOwnOrInherited(this, builtinId) || HasOwnOrInherited(this, namedId);
+    return HasOwnOrInherited(this, builtinId);
 }

@@ -17,6 +17,7 @@ RValue* VarSlotPool_Alloc() {
     if (!Returned) return static_cast<RValue*>(Pool.Alloc());
     RValue* cell = Returned;
     Returned = static_cast<RValue*>(cell->pointer);
+    __builtin_prefetch(Returned, 1);
     --ReturnedCount;
     return cell;
 }

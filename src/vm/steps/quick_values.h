@@ -6,9 +6,6 @@
 
 #include <cstdint>
 #include <cstring>
-#ifdef __SSE2__
-#include <emmintrin.h>
-#endif
 
 #include "value/collector/collector.h"
 #include "value/conversions.h"
@@ -25,15 +22,6 @@ constexpr uint32_t VM_PLAIN_TO_STORE =
 inline bool VM_IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
 inline bool VM_IsArray(const RValue& value) { return value.kind == VALUE_ARRAY && value.array; }
 inline bool VM_IsText(const RValue& value) { return value.kind == VALUE_STRING && value.string; }
-
-// Towards zero; the most negative number for what fits in no integer, NaN included.
-inline int64_t VM_Truncated(double number) {
-#ifdef __SSE2__
-    return _mm_cvttsd_si64(_mm_set_sd(number)); // the instruction has a result for every number
-#else
-    return Real_ToInt64(number);
-#endif
-}
 
 inline bool VM_AreSameText(const RValue& left, const RefString* right) {
     if (left.string == right) return true;
@@ -119,7 +107,7 @@ inline bool VM_MakeWay(WZObjectBase* container, RValue& cell, const RValue& valu
 inline RValue* VM_Element(const RValue& container, const RValue& index) {
     if (!VM_IsArray(container)) return nullptr;
     const RefDynamicArrayOfRValue& array = *container.array;
-    const int64_t place = index.kind == VALUE_REAL    ? VM_Truncated(index.real)
+    const int64_t place = index.kind == VALUE_REAL    ? Real_ToInt64(index.real)
                           : index.kind == VALUE_INT32 ? index.int32
                                                       : -1;
     const bool exists = static_cast<uint64_t>(place) < static_cast<uint32_t>(array.length);

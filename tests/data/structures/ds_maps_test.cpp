@@ -74,6 +74,33 @@ TEST_F(Maps, KeepTheirOrderWhenTheyHaveGrownAndShrunk) {
     }
 }
 
+TEST_F(Maps, FindAndWalkManyKeysWhileTheyGrowAndLoseSome) {
+    constexpr int KEYS = 30000;
+    const auto keyOf = [](int number) {
+        return number % 2 ? ScopedValue(("key" + std::to_string(number)).c_str())
+                          : ScopedValue::Owning(RValue::Real(number));
+    };
+    CDS_Map map;
+    map.Append(ScopedValue("twice"), RValue::Real(1));
+    map.Append(ScopedValue("twice"), RValue::Real(2));
+    for (int number = 0; number < KEYS; ++number) {
+        map.Add(keyOf(number), RValue::Real(number));
+        if (number % 3 == 2) map.Delete(keyOf(number - 2));
+    }
+    for (int number = 0; number < KEYS; ++number) {
+        const CDS_MapEntry* entry = map.Find(keyOf(number));
+        ASSERT_EQ(entry ? entry->value.real : -1, number % 3 ? number : -1);
+    }
+    for (int older : {1, 2}) {
+        EXPECT_EQ(map.Find(ScopedValue("twice"))->value.real, older);
+        map.Delete(ScopedValue("twice"));
+    }
+    int walked = 0;
+    for (const RValue* key = map.FirstKey(); key && walked < KEYS; key = map.NextKey(*key))
+        ++walked;
+    EXPECT_EQ(walked, KEYS / 3 * 2);
+}
+
 TEST_F(Maps, NumbersOfAllKindsAreOneKeyAndTextsAreOthers) {
     int map = NewMap();
     Call("ds_map_add", map, 3, "real");

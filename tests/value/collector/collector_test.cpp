@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <ctime>
+#include <numeric>
 #include <random>
 #include <unordered_set>
 #include <vector>
@@ -129,6 +130,25 @@ TEST_F(Collector, NeverFreesWhatCanBeReached) {
 
 // A game that gathers a hundred thousand live objects: marking them takes many frames, and no frame pays for
 // more than its share.
+TEST_F(Collector, ReplacingTheContentsOfAnOldArrayLeavesMemoryLevel) {
+    constexpr int ALIVE = 40000, REPLACED = 200;
+    GC_SetTargetFrameTime(0); // as on the slowest machine
+    ScopedValue list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    GlobalObject->Add("list", list, PROPERTY_NORMAL);
+    int most = 0;
+    for (int made = 0; made < 20 * ALIVE; ++made) {
+        Array_SetElement(list, NewStruct(), nullptr, made % ALIVE);
+        if (made % REPLACED != 0) continue;
+        GC_CollectGenerations(-1);
+        GC_WaitForThread();
+        if (made % (10 * REPLACED) != 0) continue;
+        const GCStatistics statistics = GC_GetStatistics();
+        most = std::max(
+            most, std::reduce(statistics.objectsInGeneration, std::end(statistics.objectsInGeneration)));
+    }
+    EXPECT_LT(most, 3 * ALIVE);
+}
+
 TEST_F(Collector, MarkingKeepsItsBudget) {
     HostFakeClock clock;
     clock.AdvanceAtEveryRead(10); // so time stands for the work that is done between the reads

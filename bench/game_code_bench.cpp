@@ -1,0 +1,179 @@
+// Code as games write it, beside the same in Lua 5.4: containers, structs, methods, instances and texts. One
+// run is a frame's work, and ends with a step of the collector.
+#include "lua_peer.h"
+#include "object/events.h"
+#include "object/instances/instance_services.h"
+#include "support/game_program.h"
+#include "support/script_pieces.h"
+
+using namespace pieces;
+
+namespace {
+
+const Place i = Local("i"), j = Local("j"), turn = Local("turn"), total = Local("total"),
+            item = Local("item"), kept = Local("kept"), first = Argument(0), second = Argument(1),
+            x = Self("x"), y = Self("y");
+
+// `prepare` runs once and fills `kept`, which `frame` finds again. Both languages answer `total`.
+struct Work {
+    const char* name;
+    Statements prepare, frame;
+    const char *luaPrepare, *luaFrame;
+};
+
+std::vector<Work> Works() {
+    const Place state = Self("state");
+    return {
+        {"a list, read and written",
+         {Set(kept, Call("ds_list_create")), For(i, 0, 1000, {Do(Call("ds_list_add", {kept, i}))})},
+         {For(turn, 0, 100,
+              {For(i, 0, Call("ds_list_size", {kept}),
+                   {Set(item, Call("ds_list_find_value", {kept, i})), Increase(total, item),
+                    Do(Call("ds_list_set", {kept, i, (item + 1) % 1000}))})})},
+         "for i = 1, 1000 do kept[i] = i - 1 end",
+         "for turn = 1, 100 do for i = 1, #kept do local item = kept[i] total = total + item "
+         "kept[i] = (item + 1) % 1000 end end"},
+        {"a grid",
+         {Set(kept, Call("ds_grid_create", {200, 200}))},
+         {For(j, 1, 200,
+              {For(i, 1, 200,
+                   {Set(item,
+                        (Call("ds_grid_get", {kept, i - 1, j}) + Call("ds_grid_get", {kept, i, j - 1}) + i) &
+                            255),
+                    Do(Call("ds_grid_set", {kept, i, j, item})), Increase(total, item)})})},
+         "for i = 1, 200 do kept[i] = {} for j = 1, 200 do kept[i][j] = 0 end end",
+         "for j = 2, 200 do for i = 2, 200 do local item = (kept[i - 1][j] + kept[i][j - 1] + i - 1) & 255 "
+         "kept[i][j] = item total = total + item end end"},
+        {"arrays of arrays",
+         {For(i, 0, 200, {For(j, 0, 200, {Set(kept[i][j], i)})})},
+         {For(i, 1, 199,
+              {For(j, 1, 199,
+                   {Set(item,
+                        kept[i - 1][j - 1] + kept[i - 1][j + 1] + kept[i + 1][j - 1] + kept[i + 1][j + 1]),
+                    Set(kept[i][j], item % 7), Increase(total, item)})})},
+         "for i = 1, 200 do kept[i] = {} for j = 1, 200 do kept[i][j] = i - 1 end end",
+         "for i = 2, 199 do for j = 2, 199 do local item = kept[i - 1][j - 1] + kept[i - 1][j + 1] + "
+         "kept[i + 1][j - 1] + kept[i + 1][j + 1] kept[i][j] = item % 7 total = total + item end end"},
+        {"vectors, made and dropped",
+         {Set(kept, New("vector", {1, 2}))},
+         {Set(item, New("vector", {0, 0})),
+          For(i, 0, 5000, {Set(item, CallMethod(item, "plus", {kept})), Increase(total, item("y"))})},
+         "Vector = {} Vector.__index = Vector function vector(x, y) return setmetatable({x = x, y = y}, "
+         "Vector) end "
+         "function Vector:plus(v) return vector(self.x + v.x, self.y + v.y) end kept = vector(1, 2)",
+         "local item = vector(0, 0) for i = 1, 5000 do item = item:plus(kept) total = total + item.y end"},
+        {"a tree, built and walked",
+         {Set(kept, 0)},
+         {Set(total, Call("walk", {Call("build", {12})}))},
+         "function build(depth) if depth == 0 then return nil end "
+         "return {left = build(depth - 1), right = build(depth - 1), depth = depth} end "
+         "function walk(n) if n == nil then return 0 end return n.depth + walk(n.left) + walk(n.right) end",
+         "total = walk(build(12))"},
+        {"a sort with a function",
+         {Set(kept, Call("array_create", {2000}))},
+         {Set(item, 1), For(i, 0, 2000, {Set(item, (item * 75 + 74) % 65537), Set(kept[i], item)}),
+          Do(Call("array_sort", {kept, Function("order")})), Set(total, kept[1000])},
+         "",
+         "local item = 1 for i = 1, 2000 do item = (item * 75 + 74) % 65537 kept[i] = item end "
+         "table.sort(kept, function(a, b) return a < b end) total = kept[1001]"},
+        {"a map with new texts as keys",
+         {Set(kept, Call("ds_map_create"))},
+         {For(i, 0, 10000,
+              {Set(item, "key" + Call("string", {i % 3000})), Do(Call("ds_map_set", {kept, item, i})),
+               Increase(total, Call("ds_map_find_value", {kept, item}))})},
+         "",
+         "for i = 0, 9999 do local item = 'key' .. i % 3000 kept[item] = i total = total + kept[item] end"},
+        {"members by name",
+         {Set(kept, Call("@@NewObject@@"))},
+         {Set(item, Array({"sword", "shield", "rope"})),
+          For(i, 0, 20000,
+              {Do(Call("variable_struct_set", {kept, item[i % 3], i})),
+               Increase(total, Call("variable_struct_get", {kept, item[i % 3]}))})},
+         "",
+         "local item = {'sword', 'shield', 'rope'} for i = 0, 19999 do kept[item[i % 3 + 1]] = i "
+         "total = total + kept[item[i % 3 + 1]] end"},
+        {"a thousand instances with states",
+         {Set(kept, 0), With("obj_walker", {Set(state, "right")})},
+         {For(
+             turn, 0, 20,
+             {With("obj_walker", {If(Equal(state, "right"), {Increase(x, 1), If(x > 9, {Set(state, "left")})},
+                                     {Increase(x, -1), If(x < 1 && !y, {Set(state, "right")})}),
+                                  Increase(total, Call("clamp", {x, 2, 8}))})})},
+         "for i = 1, 1000 do kept[i] = {x = 0, y = 0, state = 'right'} end "
+         "function clamp(v, low, high) return v < low and low or v > high and high or v end",
+         "for turn = 1, 20 do for _, e in ipairs(kept) do if e.state == 'right' then e.x = e.x + 1 "
+         "if e.x > 9 then e.state = 'left' end else e.x = e.x - 1 if e.x < 1 and e.y == 0 then "
+         "e.state = 'right' end end total = total + clamp(e.x, 2, 8) end end"},
+        {"a text, cut into words",
+         {Set(kept, Call("string_repeat", {"the quick brown fox ", 1000}))},
+         {Set(item, ""),
+          For(i, 1, 20001,
+              {Set(j, Call("string_char_at", {kept, i})),
+               If(Equal(j, " "), {Increase(total, Call("string_length", {item})), Set(item, "")},
+                  {Increase(item, j)})})},
+         "kept = string.rep('the quick brown fox ', 1000)",
+         "local item = '' for i = 1, 20000 do local j = kept:sub(i, i) if j == ' ' then total = total + "
+         "#item "
+         "item = '' else item = item .. j end end"},
+    };
+}
+
+packer::GameBuilder Game(const std::vector<Work>& works) {
+    packer::GameBuilder game;
+    game.objects = {{.name = "obj_walker"}};
+    game.scripts = {
+        {"vector", Body(2, {StaticMethods({"plus"}), Set(x, first), Set(y, second)}), true},
+        {"plus", Body(1, {Return(New("vector", {x + first("x"), y + first("y")}))})},
+        {"node",
+         Body(3, {Set(Self("left"), first), Set(Self("right"), second), Set(Self("level"), Argument(2))}),
+         true},
+        {"build",
+         Body(1, {If(Equal(first, 0), {Return(UNDEFINED)}),
+                  Return(New("node", {Call("build", {first - 1}), Call("build", {first - 1}), first}))})},
+        {"walk",
+         Body(1, {If(Equal(first, UNDEFINED), {Return(0)}),
+                  Return(first("level") + Call("walk", {first("left")}) + Call("walk", {first("right")}))})},
+        {"order", Body(2, {Return(first - second)})},
+    };
+    for (size_t index = 0; index < works.size(); ++index) {
+        const std::string number = std::to_string(index);
+        const Place global = Global("kept" + number);
+        game.scripts.push_back(
+            {"prepare" + number, Body(0, {Joined(works[index].prepare), Set(global, kept)})});
+        game.scripts.push_back(
+            {"frame" + number, Body(0, {Set(kept, global), Set(global, 0), Set(total, 0),
+                                        Joined(works[index].frame), Set(global, kept), Return(total)})});
+    }
+    return game;
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    const std::vector<Work> works = Works();
+    Program program(Game(works));
+    GC_StartThread();
+    RoomInstances room;
+    CurrentInstances = &room;
+    ObjectEventLists_Build();
+    for (int made = 0; made < 1000; ++made)
+        Instance_CreateAtDepth(0, 0, 0, 0);
+
+    LuaPeer lua;
+    for (size_t index = 0; index < works.size(); ++index) {
+        const Work& work = works[index];
+        const std::string number = std::to_string(index);
+        program.Call("prepare" + number);
+        const auto frame = [&program, number] {
+            const double answer = program.Call("frame" + number).real;
+            GC_CollectGenerations(-1);
+            return answer;
+        };
+        const std::string chunk = std::string("local kept = {} ") + work.luaPrepare +
+                                  " return function() local kept, total = kept, 0 " + work.luaFrame +
+                                  " return total end";
+        if (!lua.Compare(work.name, frame, chunk)) return 1;
+    }
+    lua.Run(argc, argv);
+    CurrentInstances = nullptr;
+}
