@@ -5,6 +5,7 @@
 #include "object/instances/instance_services.h"
 #include "support/game_program.h"
 #include "support/script_pieces.h"
+#include "value/collector/object_release.h"
 
 using namespace pieces;
 

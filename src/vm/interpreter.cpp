@@ -195,6 +195,13 @@ L_NEGATE:
     NEXT;
 L_UNARY:
     HAND_TO(VM_UnaryStep);
+L_COMPARE_REALS : {
+    const double difference = SLOT(b).real - SLOT(c).real, tolerance = Math_Epsilon;
+    if ((SLOT(b).kind | SLOT(c).kind) != VALUE_REAL || std::isnan(difference)) goto L_COMPARE;
+    const int order = (difference >= -tolerance) + (difference > tolerance);
+    SLOT(a) = RValue::Bool(step->extra >> order & 1);
+    NEXT;
+}
 L_COMPARE:
     HAND_TO(VM_CompareStep);
 

@@ -74,8 +74,10 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
         for (const auto& [l, r] : PAIRS) {
             const Expression computed =
                 Binary(tried.name, operands[l].code, operands[r].code, tried.comparison);
-            const Statements code = tried.mode ? Statements{If(computed, {Return(1)}, {Return(0)})}
-                                               : Statements{Set(A, "old"), Set(A, computed), Return(A)};
+            // A comparison is made twice: for a branch, and for its value.
+            const Statements code =
+                tried.mode ? Statements{Set(A, computed), If(computed, {Return(A * 2 - 1)}, {Return(A * 2)})}
+                           : Statements{Set(A, "old"), Set(A, computed), Return(A)};
             Program program({{"run", Body(2, code)}});
             const uint32_t word =
                 tried.opcode << 24 | operands[l].type << 20 | operands[r].type << 16 | tried.mode << 8;

@@ -114,17 +114,29 @@ inline RValue* VM_Element(const RValue& container, const RValue& index) {
     return exists && array.owner != 0 ? &array.items[place] : nullptr;
 }
 
-// Null as well where the array must be copied first.
-inline RValue* VM_WritableElement(const RValue& container, const RValue& index) {
-    RValue* element = VM_Element(container, index);
-    if (!element || container.array->arrayFlags != 0) return nullptr;
-    const bool isOwn = container.array->owner == CurrentArrayOwner || container.array->refCount == 1;
-    return isOwn || !ArrayCopyOnWrite ? element : nullptr;
+// False where the array must be copied first.
+inline bool VM_IsWritable(const RefDynamicArrayOfRValue& array) {
+    return array.arrayFlags == 0 &&
+           (array.owner == CurrentArrayOwner || array.refCount == 1 || !ArrayCopyOnWrite);
 }
 
-inline bool VM_SetElement(const RValue& container, const RValue& index, const RValue& value, bool isTaken) {
-    RValue* element = VM_WritableElement(container, index);
-    if (!element || !VM_MakeWay(container.array, *element, value, isTaken)) return false;
+[[gnu::noinline]] inline bool VM_AppendElement(const RValue& container, const RValue& index, RValue& value,
+                                               bool isTaken) {
+    if (!VM_IsArray(container) || index.kind != VALUE_REAL || value.kind == VALUE_UNSET) return false;
+    RefDynamicArrayOfRValue& array = *container.array;
+    const int length = array.length;
+    if (index.real != length || array.owner == 0 || !VM_IsWritable(array)) return false;
+    array.Push(value);
+    if (array.length == length) return false; // no memory
+    if (isTaken) VM_Drop(value);
+    return true;
+}
+
+inline bool VM_SetElement(const RValue& container, const RValue& index, RValue& value, bool isTaken) {
+    RValue* element = VM_Element(container, index);
+    if (!element) return VM_AppendElement(container, index, value, isTaken);
+    if (!VM_IsWritable(*container.array) || !VM_MakeWay(container.array, *element, value, isTaken))
+        return false;
     VM_CopyValue(*element, value);
     return true;
 }

@@ -57,8 +57,8 @@ inline RValue* VM_CellOfElementStep(VMCallRecord& record, const VMStep* step) {
 
 // The place of an array within an array, which is about to be written into.
 inline bool VM_ReferToInner(const RValue& container, const RValue& index, bool grows, RValue& reference) {
-    const RValue* element = VM_WritableElement(container, index);
-    if (!element || element->kind != VALUE_ARRAY) return false;
+    const RValue* element = VM_Element(container, index);
+    if (!element || element->kind != VALUE_ARRAY || !VM_IsWritable(*container.array)) return false;
     RefDynamicArrayOfRValue* array = container.array;
     if (grows && ArrayCopyOnWrite) array->owner = CurrentArrayOwner;
     reference = VM_ReferTo(array, static_cast<int>(element - array->items));

@@ -46,6 +46,7 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(UNARY)         /* conversions and operators of one operand, but for the next two */     \
     X(TO_INTEGER) X(NEGATE)                                                                   \
     X(COMPARE)                                                                                \
+    X(COMPARE_REALS) /* true for the orders in `extra`: less 1, equal 2, greater 4 */         \
     X(JUMP)                                                                                   \
     X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                   \
     X(JUMP_TRUTH)    /* the same for a variable */                                            \

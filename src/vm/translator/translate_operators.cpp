@@ -348,12 +348,15 @@ void VMTranslator::TranslateComparison() {
     const bool jumps = FollowingBranch().has_value();
     if (jumps) MaterialiseAll();
     if (jumps && typed && (JumpOnNumber(left, right) || JumpOnText(left, right))) return;
-    const bool variables = jumps && typed && MayBeReals(left, right, true);
+    const bool variables = typed && MayBeReals(left, right, true);
 
     int flags = 0;
     const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
     if (!jumps) {
-        PushResult(Emit(VMStepKind::COMPARE, 0, b, c, flags), 4).isTruth = true;
+        static constexpr int ORDERS[] = {0b001, 0b011, 0b010, 0b101, 0b110, 0b100}; // by kind of comparison
+        const int step = Emit(variables ? VMStepKind::COMPARE_REALS : VMStepKind::COMPARE, 0, b, c, flags);
+        if (variables) StepAt(step).extra = ORDERS[comparison - 1];
+        PushResult(step, 4).isTruth = true;
         return;
     }
     const int first = static_cast<int>(VMStepKind::JUMP_LESS);
