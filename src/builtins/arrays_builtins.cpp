@@ -368,7 +368,6 @@ bool MayChange(const RValue* args) {
 
 constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "array_length", 1, Quick_Always>,
-    QUICK<TABLE, "array_length_1d", 1, Quick_Always>,
     QUICK<TABLE, "array_push", 2, MayChange>,
     QUICK<TABLE, "array_pop", 1, MayChange>,
 };

@@ -4,7 +4,6 @@
 // function's own routine only when none of that can happen. Otherwise the call is made in the usual way.
 #pragma once
 
-#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -18,9 +17,9 @@ using QuickRoutine = RValue (*)(const RValue& first, const RValue& second, const
                                 const RValue& fourth);
 
 struct QuickForm {
-    const char* name;
+    BuiltinRoutine routine; // and not a name, behind which another one may be put
     int argumentCount;
-    QuickRoutine routine;
+    QuickRoutine quick;
 };
 using QuickFormTable = std::span<const QuickForm>;
 
@@ -66,18 +65,19 @@ template<size_t Size> struct Name {
     char text[Size];
 };
 
-consteval BuiltinRow RowOf(BuiltinTable table, std::string_view name) {
+consteval BuiltinRoutine RoutineOf(BuiltinTable table, std::string_view name) {
     size_t index = 0;
     while (table[index].name != name) // a name that is not there does not compile
         ++index;
-    return table[index];
+    return table[index].routine;
 }
 
 } // namespace quick_form_detail
 
-// For a function of the table whose routine looks neither at its caller nor at more than `Count` arguments.
+// For a routine that looks neither at its caller nor at more than `Count` arguments.
+template<BuiltinRoutine Routine, int Count, QuickCondition Allows>
+constexpr QuickForm QUICK_ROUTINE = {Routine, Count, quick_form_detail::Run<Routine, Count, Allows>};
+// The same for a function of a table.
 template<const auto& Table, quick_form_detail::Name Name, int Count,
          QuickCondition Allows = Quick_AreReals<Count>>
-constexpr QuickForm QUICK = {
-    quick_form_detail::RowOf(Table, Name.text).name, Count,
-    quick_form_detail::Run<quick_form_detail::RowOf(Table, Name.text).routine, Count, Allows>};
+constexpr QuickForm QUICK = QUICK_ROUTINE<quick_form_detail::RoutineOf(Table, Name.text), Count, Allows>;

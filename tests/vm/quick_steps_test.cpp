@@ -120,13 +120,13 @@ TEST(QuickSteps, BuiltinsAnswerAndFailAsTheirRoutinesDo) {
                                                      {"ds_queue_head", 1},
                                                      {"ds_grid_width", 1}};
     for (const auto& [name, count] : functions) {
-        ASSERT_TRUE(Function_FindQuickForm(name, count)) << name;
         const Expressions given =
             count == 1 ? Expressions{Argument(0)} : Expressions{Argument(0), Argument(1)};
         Program program({{"run", Body(2, {Return(Call(name, given))})},
                          {"fill", Body(0, {Set(A, Call("ds_list_create")),
                                            Do(Call("ds_list_add", {A, "first", 2})), Return(A)})},
                          {"end", Body(1, {Do(Call("ds_list_destroy", {Argument(0)}))})}});
+        ASSERT_TRUE(Function_FindQuickForm(Function_FindBuiltin(name)->routine, count)) << name;
         const ScopedValue list = program.Call("fill");
         const std::vector<ScopedValue> samples = Samples();
         for (const RValue& first : samples) {

@@ -71,7 +71,7 @@ template<bool Validating = true> struct GridPlace {
 };
 
 template<bool Validating> void Get(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    if (const RValue* cell = GridPlace<Validating>(args).Cell()) RValue_CopyConstruct(result, *cell);
+    if (const RValue* cell = GridPlace<Validating>(args).Cell()) DS_AnswerValue(result, cell);
 }
 
 template<bool Validating> void Set(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -194,8 +194,10 @@ bool NamesCell(const RValue* args) { return Quick_AreReals<3>(args) && GridPlace
 constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "ds_grid_width", 1, DS_IsNamed<CDS_Grid>>,
     QUICK<TABLE, "ds_grid_height", 1, DS_IsNamed<CDS_Grid>>,
-    QUICK<TABLE, "ds_grid_get", 3, NamesCell>,
-    QUICK<TABLE, "ds_grid_set", 4, NamesCell>,
+    QUICK_ROUTINE<Get<true>, 3, NamesCell>,
+    QUICK_ROUTINE<Get<false>, 3, NamesCell>,
+    QUICK_ROUTINE<Set<true>, 4, NamesCell>,
+    QUICK_ROUTINE<Set<false>, 4, NamesCell>,
 };
 
 } // namespace

@@ -42,6 +42,12 @@ int DS_NumberOfOwned(const RValue& marked); // -1 when it names nothing
 // Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
 // null.
 inline void DS_AnswerValue(RValue& result, const RValue* stored) {
+    if (stored &&
+        stored->kind == VALUE_REAL) { // as most are. Whole values are slow to copy so soon after a write
+        RValue_Free(result);
+        result = RValue::Real(stored->real);
+        return;
+    }
     RValue value = stored ? *stored : RValue::Undefined();
     value.kind &= VALUE_KIND_MASK;
     RValue_Assign(result, value);
@@ -77,6 +83,10 @@ class DsStructure : public EngineObject {
         }
     }
     void Overwrite(RValue& place, const RValue& value) {
+        if (place.kind == VALUE_REAL && value.kind == VALUE_REAL) {
+            place.real = value.real;
+            return;
+        }
         RValue before = place;
         Store(place, value);
         RValue_Free(before);

@@ -64,7 +64,7 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
 
     VMBuiltinSite& site = *function.builtinSites.emplace_back(std::make_unique<VMBuiltinSite>());
     if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()))
-        site.quick = Function_FindQuickForm(BuiltinFunctions[id].name, count);
+        site.quick = Function_FindQuickForm(BuiltinFunctions[id].routine, count);
     int16_t* taken = site.taken;
     for (VMItem& argument : arguments) {
         const bool isPlain = argument.place == VMItem::CONSTANT && !argument.IsTextConstant();
