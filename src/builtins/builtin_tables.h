@@ -22,3 +22,4 @@ QuickFormTable Random_QuickForms();
 QuickFormTable Type_QuickForms();
 QuickFormTable String_QuickForms();
 QuickFormTable Array_QuickForms();
+QuickFormTable Variable_QuickForms();

@@ -153,6 +153,40 @@ constexpr BuiltinRow TABLE[] = {
     {"variable_struct_remove", Remove, 2},
 };
 
+// --- quick forms, for structs that serve as dictionaries ---
+
+// A member that the struct has itself, and that is no property. Null for everything else.
+RValue* PlainMember(const RValue& holder, const RValue& name) {
+    const bool isStruct =
+        holder.kind == VALUE_OBJECT && holder.object && holder.object->objectKind == OBJECT_STRUCT;
+    if (!isStruct || holder.object->slots || name.kind != VALUE_STRING) return nullptr;
+    const char* text = RValue_GetText(name);
+    const auto [builtIn, named] = Code_Variable_FindIds(text);
+    RValue* cell = text[0] == '@' ? nullptr : holder.object->FindVar(builtIn >= 0 ? builtIn : named);
+    return cell && IsSet(*cell) && !RValue_GetAccessor(*cell) ? cell : nullptr;
+}
+
+RValue QuickExists(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
+    return PlainMember(holder, name) ? RValue::Bool(true) : RValue::Unset();
+}
+
+RValue QuickGet(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
+    const RValue* cell = PlainMember(holder, name);
+    if (!cell) return RValue::Unset();
+    return cell->kind == VALUE_REAL ? RValue::Real(cell->real) : ScopedValue::CopyOf(*cell).Take();
+}
+
+RValue QuickSet(const RValue& holder, const RValue& name, const RValue& value, const RValue&) {
+    RValue* cell = value.kind == VALUE_REAL ? PlainMember(holder, name) : nullptr;
+    if (!cell || cell->kind != VALUE_REAL) return RValue::Unset();
+    cell->real = value.real;
+    return RValue::Undefined();
+}
+
+constexpr QuickForm QUICK_FORMS[] = {
+    {Exists, 2, QuickExists}, {Get, 2, QuickGet}, {Set<Answer::NOTHING>, 3, QuickSet}};
+
 } // namespace
 
 BuiltinTable Variable_Builtins() { return TABLE; }
+QuickFormTable Variable_QuickForms() { return QUICK_FORMS; }

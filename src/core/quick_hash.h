@@ -30,9 +30,3 @@ inline uint32_t Hash_Quickly(std::string_view bytes) {
     }
     return static_cast<uint32_t>(mix(mix(hash ^ last)));
 }
-
-// For the library's maps with texts as keys.
-struct QuickTextHash {
-    using is_transparent = void;
-    size_t operator()(std::string_view text) const { return Hash_Quickly(text); }
-};

@@ -1,11 +1,11 @@
 #include "script/variable_names.h"
 
+#include <cstring>
 #include <deque>
 #include <optional>
 #include <string>
-#include <string_view>
-#include <unordered_map>
 
+#include "core/containers/robin_hood_map.h"
 #include "core/quick_hash.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
@@ -19,9 +19,18 @@ struct Name {
     std::optional<int> builtIn; // looked up when it is first asked for
 };
 
+struct NameKey {
+    static uint32_t Hash(const char* name) { return Hash_Quickly(name); }
+    static bool Equal(const char* left, const char* right) { return std::strcmp(left, right) == 0; }
+};
+using NameMap = CRobinHoodMap<const char*, Name, NameKey>;
+
 struct NameTable {
+    void Enter(const char* name, int id) { ids.Insert(keys.emplace_back(name).c_str(), {id}); }
+
     std::deque<std::string> names; // by id - 100000; texts never move, messages and objects point to them
-    std::unordered_map<std::string, Name, QuickTextHash, std::equal_to<>> ids;
+    std::deque<std::string> keys;  // of `ids`. An id can be given another name, and keeps the old one as well
+    NameMap ids = NameMap();
     int lengthId = -1;
     int declaredCount = 0;
 };
@@ -31,9 +40,9 @@ NameTable& Names() {
     return table;
 }
 
-int Find(std::string_view name) {
-    auto found = Names().ids.find(name);
-    return found != Names().ids.end() ? found->second.id : -1;
+int Find(const char* name) {
+    const NameMap::Entry* found = Names().ids.Find(name);
+    return found ? found->value.id : -1;
 }
 
 } // namespace
@@ -53,7 +62,7 @@ int Code_Variable_FindAlloc(const char* name) {
     NameTable& table = Names();
     const int id = FIRST_NAMED_VARIABLE + static_cast<int>(table.names.size());
     table.names.emplace_back(name);
-    table.ids.emplace(name, Name{id});
+    table.Enter(name, id);
     return id;
 }
 
@@ -65,9 +74,9 @@ int Code_Variable_FindAddGlobal(const char* name) {
 int Code_Variable_Lookup(const char* name) { return Find(name); }
 
 VariableIds Code_Variable_FindIds(const char* name) {
-    const auto found = Names().ids.find(std::string_view(name));
-    if (found == Names().ids.end()) return {Variable_BuiltIn_Find(name), -1};
-    Name& known = found->second;
+    NameMap::Entry* found = Names().ids.Find(name);
+    if (!found) return {Variable_BuiltIn_Find(name), -1};
+    Name& known = found->value;
     if (!known.builtIn) known.builtIn = Variable_BuiltIn_Find(name);
     return {*known.builtIn, known.id};
 }
@@ -77,7 +86,7 @@ void Code_Variable_AddName(const char* name, int id) {
     const size_t position = id - FIRST_NAMED_VARIABLE;
     if (position >= table.names.size()) table.names.resize(position + 1);
     table.names[position] = name;
-    table.ids.insert_or_assign(name, Name{id});
+    table.Enter(name, id);
 }
 
 int Code_Variable_FindByKind(const char* name, int scopeKind) {

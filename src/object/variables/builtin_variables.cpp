@@ -26,8 +26,12 @@ struct BuiltInVariable {
     bool readOnly;
 };
 
+struct NameHash {
+    size_t operator()(std::string_view name) const { return Hash_Quickly(name); }
+};
+
 std::vector<BuiltInVariable> Variables;
-std::unordered_map<std::string_view, int, QuickTextHash> IndexByName; // the keys lie in Variables
+std::unordered_map<std::string_view, int, NameHash> IndexByName; // the keys lie in Variables
 
 using RowsByName = std::unordered_map<std::string_view, const BuiltinVariableRow*>;
 
