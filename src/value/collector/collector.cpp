@@ -63,6 +63,7 @@ int Frame = 0;   // completed collections
 int Planned = 0; // the boundary of the next cycle
 int LastCollected = 0;
 bool CycleCompleted = false; // by the last step
+bool CycleDropped = false;   // the last one, for dispose methods that it called
 
 double SmoothedGrowth = 0;
 int PreviousCount = 0;
@@ -175,36 +176,47 @@ void FindDead() {
     }
 }
 
-// An object that dies may have a method to call first. That method may store the object, or others that are
-// dead as well, somewhere alive: so once one was called, nothing is freed, and a new cycle finds out who is
-// still dead. True when any was called.
-bool CallDisposeMethods() {
-    struct Scope {
-        ~Scope() {
-            if (called) EndCycle(); // also when a method raises an error
-        }
-        bool called = false;
-    } scope;
-    const auto callFor = [&scope](WZObjectBase* object) {
+// Hands `visit` each dead object that has a method to call before it goes, with that method.
+template<class Visit> void VisitDisposeMethods(Visit visit) {
+    const auto lookAt = [&visit](WZObjectBase* object) {
         if (!object || (object->flags & OBJECT_DISPOSED)) return;
         // Without the thread, objects go the way of those that are released on the spot.
         const ScopedValue methods[] = {ScopedValue::Owning(object->GetDisposeMethod()),
                                        Multithreaded ? ScopedValue() : GC_FindDisposeFunction(object)};
-        for (const RValue& method : methods) {
-            if (!RValue_GetMethod(method)) continue;
-            scope.called = true;
-            object->flags |= OBJECT_DISPOSED;
-            ScopedValue result;
-            Call_ScriptFunctionValue(object, result, method, 0, nullptr);
-        }
+        for (const RValue& method : methods)
+            if (RValue_GetMethod(method)) visit(object, method);
     };
-    if (!GameRunning || (Multithreaded && Collector.disposeVariable < 0)) return false;
+    if (!GameRunning || (Multithreaded && Collector.disposeVariable < 0)) return;
     for (int slot : DeadSlotsWithCare)
-        callFor(Collector.table[slot]);
+        lookAt(Collector.table[slot]);
     if (!Multithreaded)
         for (int slot : DeadSlots)
-            callFor(Collector.table[slot]);
-    return scope.called;
+            lookAt(Collector.table[slot]);
+}
+
+// A dispose method may store its object, or others that are dead as well, somewhere alive: so once one was
+// called, nothing is freed, and a new cycle finds out who is still dead.
+void CallDisposeMethods() {
+    struct Scope {
+        ~Scope() {
+            if (CycleDropped) EndCycle(); // also when a method raises an error
+        }
+    } scope;
+    VisitDisposeMethods([](WZObjectBase* object, const RValue& method) {
+        CycleDropped = true;
+        object->flags |= OBJECT_DISPOSED;
+        ScopedValue result;
+        Call_ScriptFunctionValue(object, result, method, 0, nullptr);
+    });
+}
+
+// That new cycle leaves those that have died since to a later one. If it called their methods too, nothing
+// would ever be freed in a game that drops such an object in every frame.
+void SpareUndisposed() {
+    VisitDisposeMethods([](WZObjectBase* object, const RValue&) { Collector.roots.push_back(object); });
+    if (Collector.roots.empty()) return;
+    MarkUntil(0, true);
+    FindDead();
 }
 
 // Signs the dead objects off from everything that the main thread can reach.
@@ -266,7 +278,11 @@ void MarkAndSweep(int boundary, bool force) {
     GC_ProcessFreeLists();
 
     FindDead();
-    if (CallDisposeMethods()) return;
+    if (std::exchange(CycleDropped, false))
+        SpareUndisposed();
+    else
+        CallDisposeMethods();
+    if (CycleDropped) return;
     Sweep();
     const int done = Collector.boundary;
     EndCycle();
@@ -328,7 +344,8 @@ void GC_CollectGenerations(int generation) {
     MarkAndSweep(Planned, force);
     if (Collector.running) return;
     LastCollected = Planned;
-    Planned = PlanNextCycle(LastCollected);
+    // A cycle over fewer generations would take the disposed objects for alive, and they would die again.
+    if (!CycleDropped) Planned = PlanNextCycle(LastCollected);
     ++Frame;
 }
 
@@ -357,6 +374,7 @@ void GC_ResetGenerations() {
     GC_WaitForThread();
     GC_ProcessFreeLists();
     Planned = 0;
+    CycleDropped = false;
     Frame = 0;
     FullCycleSurvivors = 0;
     for (GCGeneration& generation : Collector.generations)

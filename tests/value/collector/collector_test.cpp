@@ -246,6 +246,40 @@ TEST_F(Collector, DyingObjectsAreDisposedOfOnceForEachDeath) {
     EXPECT_EQ(DisposeCalls, 2);
 }
 
+TEST_F(Collector, DisposeMethodsKeepNoGarbageFromBeingFreed) {
+    DisposeCalls = 0;
+    ComesBack = false;
+    const auto addDisposeMethod = [&](WZObjectBase* object) {
+        Watch(object);
+        object->AddObject("@@Dispose@@", JS_NewFunctionObject(OnDispose, 0, false), 0);
+    };
+    const auto step = [] {
+        GC_Request();
+        GC_CollectGenerations(-1);
+        GC_WaitForThread();
+        GC_ProcessFreeLists();
+    };
+    addDisposeMethod(NewStruct(GlobalObject, "saved")); // young cycles take it for alive
+    step();
+    Clear(GlobalObject, "saved");
+    for (int restart = 0; restart < 3; ++restart) {
+        GC_CollectGenerations(3);
+        step();
+    }
+    EXPECT_EQ(DisposeCalls, 1);
+    EXPECT_EQ(Deaths(), 1);
+
+    for (int frame = 0; frame < 100; ++frame) {
+        addDisposeMethod(NewStruct().object);
+        step();
+    }
+    EXPECT_GE(Deaths(), 95) << "although every cycle finds a new one";
+    CollectAll();
+    CollectAll();
+    EXPECT_EQ(DisposeCalls, 101);
+    EXPECT_EQ(Deaths(), 101);
+}
+
 TEST_F(Collector, ReleasingAStructCallsItsDisposeFunction) {
     DisposeCalls = 0;
     ComesBack = true;
