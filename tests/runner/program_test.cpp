@@ -12,6 +12,7 @@
 #include "host/os/process.h"
 #include "runner/loading/packed_names.h"
 #include "support/played_game.h"
+#include "support/started_host.h"
 #include "value/collector/collector.h"
 
 using packer::GameBuilder;
@@ -26,16 +27,9 @@ struct Outcome {
     std::string output;
 };
 
-int StartProgram(std::vector<std::string> words) {
-    setenv("SDL_VIDEODRIVER", "offscreen", 1);
-    words.insert(words.begin(), "zorvane");
-    std::vector<char*> arguments;
-    for (std::string& word : words)
-        arguments.push_back(word.data());
-    Host_Start(static_cast<int>(arguments.size()), arguments.data(), "test");
-    const int exitCode = Runner_Main();
-    Host_Stop();
-    return exitCode;
+int StartProgram(const std::vector<std::string>& words) {
+    const StartedHost host(words);
+    return Runner_Main();
 }
 
 Outcome RunProgram(const std::vector<std::string>& words) {

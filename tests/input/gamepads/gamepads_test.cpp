@@ -4,6 +4,7 @@
 #include "graphics/device/device.h"
 #include "input/gamepads/gamepad_mappings.h"
 #include "input/gamepads/gamepad_slots.h"
+#include "input/gamepads/virtual_pad.h"
 #include "runner/window/main_window.h"
 #include "support/async_notes.h"
 #include "support/function_cases.h"
@@ -11,41 +12,6 @@
 namespace {
 
 constexpr int FACE_1 = 32769, LEFT_TRIGGER = 32775, PAD_UP = 32781, LEFT_X = 32785, LEFT_Y = 32786;
-
-class VirtualPad {
-  public:
-    VirtualPad(SDL_JoystickType type, int axes, int buttons, int hats, Uint16 product = 0x5678) {
-        SDL_VirtualJoystickDesc description = {.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION,
-                                               .type = Uint16(type),
-                                               .naxes = Uint16(axes),
-                                               .nbuttons = Uint16(buttons),
-                                               .nhats = Uint16(hats),
-                                               .vendor_id = 0x1234,
-                                               .product_id = product,
-                                               .name = "Test stick",
-                                               .userdata = this};
-        description.Rumble = [](void* self, Uint16 left, Uint16 right) {
-            static_cast<VirtualPad*>(self)->motors = {left, right};
-            return 0;
-        };
-        joystick = SDL_JoystickOpen(SDL_JoystickAttachVirtualEx(&description));
-        Runner_ProcessMessages();
-    }
-    ~VirtualPad() {
-        for (int place = 0; place < SDL_NumJoysticks(); ++place)
-            if (SDL_JoystickGetDeviceInstanceID(place) == SDL_JoystickInstanceID(joystick))
-                SDL_JoystickDetachVirtual(place);
-        SDL_JoystickClose(joystick);
-        SDL_Delay(2); // the host looks for events once in a millisecond
-        Runner_ProcessMessages();
-    }
-    operator SDL_Joystick*() const { return joystick; }
-
-    std::pair<int, int> motors;
-
-  private:
-    SDL_Joystick* joystick;
-};
 
 packer::GameBuilder GameThatNotesPads() {
     packer::GameBuilder game;
