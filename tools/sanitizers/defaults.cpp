@@ -10,3 +10,10 @@ extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1.so
 // The leak report follows the thread-local blocks of libraries that were loaded at run time. Where it
 // misjudges one (the graphics driver's), it reads foreign memory and dies.
 extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr=0"; }
+
+// The software graphics driver and the video decoder order their own threads by atomic counts, which the
+// thread sanitizer cannot see in code that was built without it.
+extern "C" const char* __tsan_default_suppressions() {
+    return "called_from_lib:swrast_dri.so\n"
+           "race:av_buffer_unref\n";
+}
