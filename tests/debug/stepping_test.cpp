@@ -344,5 +344,6 @@ TEST(Pausing, NoCodeRunsBeforeAnAwaitedDebuggerHasSentItsBreakpoints) {
         EXPECT_EQ(client.AwaitStop()[0].place, "zvl_Object_obj_Create_0:2");
     });
     const StartedGame game(builder);
+    debugger.join(); // it looks at the game's code
     EXPECT_EQ(PlayedGame::TakeNotes(), "created");
 }

@@ -15,5 +15,6 @@ extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr
 // thread sanitizer cannot see in code that was built without it.
 extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:swrast_dri.so\n"
+           "called_from_lib:libLLVM\n" // its compiler, whose locks it gives back
            "race:av_buffer_unref\n";
 }
