@@ -15,6 +15,7 @@ extern "C" const char* __asan_default_options() { return "intercept_tls_get_addr
 // thread sanitizer cannot see in code that was built without it.
 extern "C" const char* __tsan_default_suppressions() {
     return "called_from_lib:swrast_dri.so\n"
-           "called_from_lib:libLLVM\n" // its compiler, whose locks it gives back
+           "called_from_lib:libLLVM\n" // the driver's compiler and the unwinder give back each other's locks
+           "called_from_lib:libgcc_s.so\n"
            "race:av_buffer_unref\n";
 }
