@@ -88,9 +88,10 @@ void EndCycle() {
     Collector.table.EndCycle();
 }
 
-// Objects tell the table when they get a dispose method, once the name is known at all.
+// Objects tell the table when they get a dispose method, once the name is known at all. Between two games the
+// names are still those of the first.
 void LookForDisposeMethods() {
-    if (Collector.disposeVariable >= 0) return;
+    if (Collector.disposeVariable >= 0 || !GameRunning) return;
     Collector.disposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
     if (Collector.disposeVariable >= 0) Collector.table.SetAllNeedCare();
 }
