@@ -4,7 +4,7 @@
 
 #include "graphics/shaders/shader_blobs.h"
 #include "host/dxbc/dxbc.h"
-#include "packer/shader_container.h"
+#include "packer/shaders/shader_container.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string problem;

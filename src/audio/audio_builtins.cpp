@@ -10,8 +10,8 @@
 #include "audio/streams/streamed_sounds.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

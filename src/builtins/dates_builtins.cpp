@@ -7,9 +7,9 @@
 
 #include "builtins/builtin_tables.h"
 #include "builtins/dates.h"
-#include "builtins/plain_routine.h"
 #include "host/os/clock.h"
 #include "host/os/language.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 bool Date_UseLocalTime = true;

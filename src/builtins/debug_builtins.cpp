@@ -17,10 +17,6 @@
 
 namespace {
 
-constexpr int USER_MESSAGE = 1;
-
-void TellDebugger(const char* text) { Debug_PostEvent(USER_MESSAGE, "%s", text); }
-
 // Consoles cut what is too long for them.
 void Print(std::string_view text) {
     constexpr size_t LONGEST = 1024, PIECE = LONGEST - 1;
@@ -36,7 +32,7 @@ void ShowMessage(RValue&, CInstance*, CInstance*, int, RValue* args) {
     std::string text = RValue_GetText(args[0]);
     if (RValue_GetKind(args[0]) != VALUE_STRING) RValue_AppendAsText(text, args[0]);
     Print(text);
-    TellDebugger(text.c_str());
+    Debug_PostEvent(DEBUG_EVENT_USER, "%s", text.c_str());
 }
 
 void ShowOverlay(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -86,7 +82,7 @@ void Event(RValue& result, CInstance*, CInstance*, int, RValue* args) {
             word.act(result.object);
             break;
         }
-    TellDebugger(name.c_str());
+    Debug_PostEvent(DEBUG_EVENT_USER, "%s", name.c_str());
 }
 
 // The place of an inline assembler that never came to be. Old games may still call it.

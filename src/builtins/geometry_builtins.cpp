@@ -5,7 +5,7 @@
 #include <span>
 
 #include "builtins/builtin_tables.h"
-#include "builtins/plain_routine.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "builtins/builtin_tables.h"
 #include "builtins/maths.h"
 #include "builtins/merge_sort.h"
-#include "builtins/plain_routine.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "value/comparison.h"
 

@@ -4,10 +4,10 @@
 #include <cstring>
 
 #include "builtins/builtin_tables.h"
-#include "builtins/plain_routine.h"
 #include "builtins/strings.h"
 #include "core/text/text_encodings.h"
 #include "host/os/language.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "value/text/text_form.h"
 

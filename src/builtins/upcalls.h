@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/debug_event_kinds.h"
+
 class WZObjectBase;
 
 // --- object: instances
@@ -19,7 +21,7 @@ int Variable_BuiltIn_Find(const char* name); // -1 when there is none
 
 // --- debug: the debugger link and the overlay
 
-void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 constexpr uint32_t OVERLAY_FRAME_RATE = 2;
 extern uint32_t DebugOverlayFlags; // what the overlay shows
 

@@ -1,10 +1,10 @@
 // Points, directions, and vectors in two and three dimensions.
 #include <cmath>
-#include <numbers>
 
 #include "builtins/builtin_tables.h"
 #include "builtins/maths.h"
-#include "builtins/plain_routine.h"
+#include "core/directions.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 
@@ -33,12 +33,11 @@ float SnappedToWhole(float distance) {
     float whole;
     return std::abs(std::modf(distance, &whole)) < 0.0001f ? whole : distance;
 }
-float ToRadians(float degrees) { return degrees * std::numbers::pi_v<float> / 180; }
 float LengthX(float length, float direction) {
-    return SnappedToWhole(length * std::cos(ToRadians(direction)));
+    return SnappedToWhole(length * std::cos(Degrees_ToRadians(direction)));
 }
 float LengthY(float length, float direction) {
-    return SnappedToWhole(-(length * std::sin(ToRadians(direction))));
+    return SnappedToWhole(-(length * std::sin(Degrees_ToRadians(direction))));
 }
 
 // From -180 up to 180, which is not reached.

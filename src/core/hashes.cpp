@@ -214,6 +214,12 @@ void Base64_Encode(const void* data, int32_t length, char* output) {
     *output = 0;
 }
 
+std::string Base64_Text(std::string_view bytes) {
+    std::string text((bytes.size() + 2) / 3 * 4, '\0');
+    Base64_Encode(bytes.data(), static_cast<int32_t>(bytes.size()), text.data());
+    return text;
+}
+
 int32_t Base64_DecodedLength(const char* text) {
     const auto length = static_cast<int32_t>(std::strlen(text));
     const int32_t rounded = (length + 3) / 4 * 4;

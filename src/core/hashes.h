@@ -4,6 +4,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
+#include <string_view>
 
 // The published CRC-32 without its final inversion. A length of 0 or less gives 0xFFFFFFFF, as does null.
 uint32_t CRC32_Buffer(const void* data, int32_t length);
@@ -37,6 +39,7 @@ bool SHA1_Final(SHA1Context& context); // false when the context is corrupted
 
 // Needs 4 * ceil(length / 3) + 1 bytes of output, the zero byte included.
 void Base64_Encode(const void* data, int32_t length, char* output);
+std::string Base64_Text(std::string_view bytes);
 // How many bytes the text decodes to. 0 or less: nothing to decode.
 int32_t Base64_DecodedLength(const char* text);
 // Stops at the first character that is not of the alphabet and writes at most `capacity` bytes. A zero byte

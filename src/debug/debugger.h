@@ -3,6 +3,8 @@
 // only this machine can reach it.
 #pragma once
 
+#include "core/debug_event_kinds.h"
+
 class CInstance;
 
 // Port 0 lets the system choose. With `wait`, no game code runs before a debugger has sent its breakpoints.
@@ -15,9 +17,9 @@ extern bool DebuggerPause; // frames then serve the sound and the debugger alone
 void Debug_EnterMainLoop();
 void Debug_Tick(); // serves the link once
 
-// For the tool's list of what has happened. Kinds: 1 a message of the game, 2 its life, 4 its graphics.
-// Older games, and those whose header says that they are not for debugging, have no such list.
-void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
+// For the tool's list of what has happened. Older games, and those whose header says that they are not for
+// debugging, have no such list.
+void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // From the debugger's wish for a restart until the old game has ended, nothing stops or ends the game.
 bool Debug_IsRestartPending();

@@ -2,11 +2,11 @@
 #include <string>
 #include <string_view>
 
-#include "builtins/plain_routine.h"
 #include "files/builtin_tables.h"
 #include "files/disk_paths.h"
 #include "files/load_save.h"
 #include "host/os/process.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 namespace {

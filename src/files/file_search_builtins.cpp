@@ -4,7 +4,6 @@
 #include <string_view>
 #include <vector>
 
-#include "builtins/plain_routine.h"
 #include "files/builtin_tables.h"
 #include "files/disk_paths.h"
 #include "files/file_attributes.h"
@@ -12,6 +11,7 @@
 #include "files/load_save.h"
 #include "files/sandbox.h"
 #include "host/os/files.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

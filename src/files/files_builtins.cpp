@@ -3,7 +3,6 @@
 #include <string>
 #include <string_view>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "files/builtin_tables.h"
 #include "files/disk_paths.h"
@@ -11,6 +10,7 @@
 #include "files/load_save.h"
 #include "files/sandbox.h"
 #include "host/os/files.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "core/debug_event_kinds.h"
 #include "core/game_format.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
@@ -55,7 +56,7 @@ void DebugOverlay_StartFrame();
 void DebugOverlay_Draw();
 void DebugOverlay_Hook();
 TextureD3D* DebugOverlay_FontTexture();
-void Debug_PostEvent(int kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // --- runner ----------------------------------------------------------------------------------------------
 

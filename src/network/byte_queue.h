@@ -4,19 +4,10 @@
 
 #include <cstdint>
 #include <span>
-#include <string_view>
 #include <vector>
 
+#include "core/text/bytes_as_text.h"
 #include "host/net/sockets.h"
-
-using ByteSpan = std::span<const uint8_t>;
-
-inline ByteSpan BytesOfText(std::string_view text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-inline std::string_view TextOfBytes(ByteSpan bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
 
 class ByteQueue {
   public:

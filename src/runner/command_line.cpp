@@ -138,8 +138,6 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
     }
 }
 
-const std::vector<std::string>& Runner_GetCommandLineWords() { return Words; }
-
 int Parameter_Count() {
     constexpr size_t MAX_PARAMETERS = 100;
     return static_cast<int>(std::min(Words.size(), MAX_PARAMETERS));

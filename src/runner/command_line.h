@@ -26,7 +26,6 @@ extern CommandLineOptions CommandLine;
 
 // The first word is the program's own name. Words that are no options are left out.
 void Runner_ParseCommandLine(const std::vector<std::string>& words);
-const std::vector<std::string>& Runner_GetCommandLineWords(); // as last parsed
 
 // The words that game code is told of: the first hundred.
 int Parameter_Count();

@@ -125,7 +125,7 @@ constexpr BuiltinRow ROWS[] = {
 
 void Runner_RequestRestart() {
     RoomChangeRequest = ROOM_CHANGE_RESTART;
-    Debug_PostEvent(2, "Game restarted");
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Game restarted");
 }
 
 BuiltinTable GameControl_Builtins() { return ROWS; }

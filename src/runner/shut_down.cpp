@@ -60,6 +60,7 @@
 #include "script/variables.h"
 #include "sequence/sequences.h"
 #include "skeleton/skeleton_drawing.h"
+#include "skeleton/skeleton_sprite.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
 #include "sprite/vector/vector_sprites.h"
@@ -177,6 +178,7 @@ void Runner_ResetGlobals() {
     Game = {};
     Header = {};
     Languages = {};
+    SkeletonLoadErrors = {};
     Options_ForgetAll();
     Run_GameFilePath.clear();
     Variable_ForgetWorkingDirectory();

@@ -35,6 +35,7 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "sequence/sequence_loading.h"
+#include "skeleton/skeleton_sprite.h"
 #include "system/extensions/extension_packages.h"
 #include "value/collector/collector.h"
 
@@ -154,6 +155,13 @@ bool PrepareGame() {
     return true;
 }
 
+void ReportDamagedSkeletons() {
+    if (SkeletonLoadErrors.count == 0) return;
+    Error_Raise(
+        "Spine Errors Detected: %d errors found - last error:\n%s\n see console output for further errors",
+        SkeletonLoadErrors.count, SkeletonLoadErrors.last.c_str());
+}
+
 struct StartStep {
     const char* logLine;
     bool (*run)();
@@ -177,6 +185,7 @@ constexpr StartStep START_STEPS[] = {
     {"PrepareGame()\n", PrepareGame},
     {"Run_Start\n", Run<Run_Start>},
     {"", Run<Audio_PostSystemStatus>},
+    {"", Run<ReportDamagedSkeletons>},
 };
 
 } // namespace

@@ -1,7 +1,9 @@
-// For built-in functions whose arguments are plain numbers and switches: the parameters of a routine say how
-// each argument is read, and what it answers becomes a real.
+// Turns a plain C++ function into a routine that game code can call, so that a table of built-ins can name
+// the function itself: {"point_distance", PlainRoutine<PointDistance>, 4}. The types of the parameters choose
+// how the arguments are read. Numbers and truth values are answered as reals, texts as strings.
 #pragma once
 
+#include <string_view>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -12,12 +14,25 @@
 template<class Kind> Kind Arg_Get(const RValue* args, int index) {
     if constexpr (std::is_same_v<Kind, bool>)
         return Arg_GetBool(args, index);
+    else if constexpr (std::is_same_v<Kind, double>)
+        return Arg_GetReal(args, index);
     else if constexpr (std::is_same_v<Kind, float>)
         return Arg_GetFloat(args, index);
     else if constexpr (std::is_same_v<Kind, uint32_t>)
         return Arg_GetUint32(args, index);
+    else if constexpr (std::is_same_v<Kind, int64_t>)
+        return Arg_GetInt64(args, index);
+    else if constexpr (std::is_same_v<Kind, std::string_view>)
+        return Arg_GetString(args, index);
+    else if constexpr (std::is_class_v<Kind>)
+        return Kind::FromArgument(args, index);
     else
         return static_cast<Kind>(Arg_GetInt32(args, index));
+}
+
+// Colours are read as signed numbers, whose bits then count.
+inline uint32_t Arg_GetColour(const RValue* args, int index) {
+    return static_cast<uint32_t>(Arg_GetInt32(args, index));
 }
 
 // From the argument `first` on, in their order, so that the first wrong one is reported.
@@ -28,23 +43,29 @@ template<class... Kinds> std::tuple<Kinds...> Args_Get(const RValue* args, int f
     (std::index_sequence_for<Kinds...>());
 }
 
+inline RValue Builtin_ToValue(double number) { return RValue::Real(number); }
+inline RValue Builtin_ToValue(std::string_view text) {
+    const bool fits = RefString_CanHold(static_cast<int64_t>(text.size()));
+    return RValue::String(RefString_Create(text.data(), fits ? static_cast<int>(text.size()) : 0));
+}
+
 // A routine without an answer leaves the result alone.
 template<class Routine, class Values>
 void Builtin_Apply(RValue& result, Routine routine, const Values& values) {
     if constexpr (std::is_void_v<decltype(std::apply(routine, values))>)
         std::apply(routine, values);
     else
-        result = RValue::Real(std::apply(routine, values));
+        result = Builtin_ToValue(std::apply(routine, values));
 }
 
 template<class Answer, class... Kinds>
 void Builtin_Call(RValue& result, Answer (*routine)(Kinds...), const RValue* args) {
-    Builtin_Apply(result, routine, Args_Get<Kinds...>(args, 0));
+    Builtin_Apply(result, routine, Args_Get<std::remove_cvref_t<Kinds>...>(args, 0));
 }
 
 // The row of a routine whose parameters are the arguments.
-template<auto Routine> void Builtin_Plain(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    Builtin_Call(result, Routine, args);
+template<auto Routine> void PlainRoutine(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    Builtin_Call(result, +Routine, args);
 }
 
 // For a routine that works on something. `find` answers that, or null, and is asked after the arguments were

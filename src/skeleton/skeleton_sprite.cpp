@@ -1,6 +1,7 @@
 #include "skeleton/skeleton_sprite.h"
 
 #include "core/consoles.h"
+#include "core/text/bytes_as_text.h"
 #include "files/disk_paths.h"
 #include "files/load_save.h"
 #include "graphics/images/image_files.h"
@@ -15,10 +16,6 @@ namespace {
 
 std::optional<std::vector<uint8_t>> ReadGameFile(const std::string& name) {
     return LoadSave_ReadWholeFile(LoadSave_FindFile(name.c_str()));
-}
-
-std::string_view AsText(const std::vector<uint8_t>& bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 // Into a copy: the data file stays as it is, so that it can be read again.
@@ -88,6 +85,8 @@ void CSkeletonSprite::LoadFromFiles(std::string_view atlasText, std::string_view
         OutputConsole.Output("Default skin name: %s\n", skin->name.c_str());
 }
 
+SkeletonErrors SkeletonLoadErrors;
+
 std::shared_ptr<CSkeletonSprite> Skeleton_LoadFromPayload(const SkeletonPayload& payload,
                                                           const char* sprite) {
     try {
@@ -98,8 +97,10 @@ std::shared_ptr<CSkeletonSprite> Skeleton_LoadFromPayload(const SkeletonPayload&
         return skeleton;
     } catch (const rig::DamagedText& damage) {
         const std::string line = std::string(77, '!') + "\n", lines = line + line;
-        DebugConsole.Output("%sSpine Error Detected: %s - %s\n%s", lines.c_str(), sprite, damage.what(),
-                            lines.c_str());
+        const std::string message =
+            std::string("Spine Error Detected: ") + sprite + " - " + damage.what() + "\n";
+        DebugConsole.Output("%s%s%s", lines.c_str(), message.c_str(), lines.c_str());
+        SkeletonLoadErrors = {SkeletonLoadErrors.count + 1, message};
         return nullptr;
     }
 }
@@ -112,8 +113,8 @@ std::shared_ptr<CSkeletonSprite> Skeleton_LoadFromFile(const char* fileName) {
     try {
         auto skeleton = std::make_shared<CSkeletonSprite>();
         rig::Unplayed unplayed;
-        skeleton->LoadFromFiles(AsText(*atlasText), AsText(*skeletonText), Path_GetDirectory(name, true),
-                                unplayed);
+        skeleton->LoadFromFiles(TextOfBytes(*atlasText), TextOfBytes(*skeletonText),
+                                Path_GetDirectory(name, true), unplayed);
         ReportUnplayed(fileName, unplayed);
         return skeleton;
     } catch (const rig::DamagedText& damage) {

@@ -27,3 +27,10 @@ class CSkeletonSprite {
     rig::Atlas atlas;
     rig::SkeletonData data;
 };
+
+// Skeletons of the data file that could not be read. The load goes on, so that the log tells of them all.
+struct SkeletonErrors {
+    int count = 0;
+    std::string last;
+};
+extern SkeletonErrors SkeletonLoadErrors;

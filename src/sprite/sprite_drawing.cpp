@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/consoles.h"
+#include "core/directions.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "graphics/drawing/textured_quads.h"
@@ -16,8 +17,6 @@ CInstance* g_pDrawInstance = nullptr;
 bool SkeletonBlendModes = false;
 
 namespace {
-
-float ToRadians(float degrees) { return degrees * 3.1415927f / 180; }
 
 // --- which frame -------------------------------------------------------------------------------------------
 
@@ -111,7 +110,7 @@ void DrawTransformed(const CSprite& sprite, int32_t frame, const Marks& marks, f
     if (!IsPlainBitmap(sprite))
         return DrawVectorOrSlices(sprite, frame, x, y, xScale, yScale, angle, colour, alpha);
     DrawFrame(sprite, frame, marks, GR_TPE_DrawExt, GR_Texture_DrawExt, float(sprite.xOrigin),
-              float(sprite.yOrigin), x, y, xScale, yScale, ToRadians(angle), colour, alpha);
+              float(sprite.yOrigin), x, y, xScale, yScale, Degrees_ToRadians(angle), colour, alpha);
 }
 
 void DrawUntransformed(const CSprite& sprite, int32_t frame, const Marks& marks, float x, float y) {
@@ -220,7 +219,7 @@ void CSprite::DrawGeneral(int32_t frame, float left, float top, float partWidth,
                           uint32_t colour2, uint32_t colour3, uint32_t colour4, float alpha) const {
     if (!HasFrame(*this, float(frame)) || type != SPRITE_BITMAP) return;
     // The part turns around its corner, so what is looked for is the place of its centre.
-    const float radians = ToRadians(angle), sine = std::sin(radians), cosine = std::cos(radians);
+    const float radians = Degrees_ToRadians(angle), sine = std::sin(radians), cosine = std::cos(radians);
     const float across = partWidth / 2 * xScale, down = partHeight / 2 * yScale;
     const float radius = std::hypot(partWidth, partHeight) / 2 * std::max(std::abs(xScale), std::abs(yScale));
     if (!IsVisible(x + cosine * across + sine * down, y - sine * across + cosine * down, radius)) return;

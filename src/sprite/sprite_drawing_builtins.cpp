@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "graphics/drawing/primitives.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_arguments.h"
@@ -27,7 +28,6 @@ const CSprite* GetBitmapSprite(RValue* args, const char* function) {
 }
 
 float Number(RValue* args, int index) { return Arg_GetFloat(args, index); }
-uint32_t Colour(RValue* args, int index) { return static_cast<uint32_t>(Arg_GetInt32(args, index)); }
 
 // --- sprites -----------------------------------------------------------------------------------------------
 
@@ -39,15 +39,17 @@ void draw_sprite(RValue&, CInstance* self, CInstance*, int, RValue* args) {
 void draw_sprite_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
         SpriteDraw(sprite, static_cast<float>(Arg_GetFrame(self, args, 1)), Number(args, 2), Number(args, 3),
-                   Number(args, 4), Number(args, 5), Number(args, 6), Colour(args, 7), Number(args, 8));
+                   Number(args, 4), Number(args, 5), Number(args, 6), Arg_GetColour(args, 7),
+                   Number(args, 8));
 }
 
 void draw_sprite_general(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetBitmapSprite(args, "draw_sprite_general"))
         sprite->DrawGeneral(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                             Number(args, 5), Number(args, 6), Number(args, 7), Number(args, 8),
-                            Number(args, 9), Number(args, 10), Colour(args, 11), Colour(args, 12),
-                            Colour(args, 13), Colour(args, 14), Number(args, 15));
+                            Number(args, 9), Number(args, 10), Arg_GetColour(args, 11),
+                            Arg_GetColour(args, 12), Arg_GetColour(args, 13), Arg_GetColour(args, 14),
+                            Number(args, 15));
 }
 
 void draw_sprite_part(RValue&, CInstance* self, CInstance*, int, RValue* args) {
@@ -60,7 +62,7 @@ void draw_sprite_part_ext(RValue&, CInstance* self, CInstance*, int, RValue* arg
     if (const CSprite* sprite = GetBitmapSprite(args, "draw_sprite_part_ext"))
         sprite->DrawPart(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                          Number(args, 5), Number(args, 6), Number(args, 7), Number(args, 8), Number(args, 9),
-                         Colour(args, 10), Number(args, 11));
+                         Arg_GetColour(args, 10), Number(args, 11));
 }
 
 // Takes the frame as it is: below 0 it counts from the last one.
@@ -80,7 +82,7 @@ void draw_sprite_stretched(RValue&, CInstance* self, CInstance*, int, RValue* ar
 void draw_sprite_stretched_ext(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     if (const CSprite* sprite = GetSprite(args))
         sprite->DrawStretched(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
-                              Number(args, 5), Colour(args, 6), Number(args, 7));
+                              Number(args, 5), Arg_GetColour(args, 6), Number(args, 7));
 }
 
 struct RoomSize {
@@ -101,7 +103,7 @@ void draw_sprite_tiled_ext(RValue&, CInstance* self, CInstance*, int, RValue* ar
     if (const CSprite* sprite = GetSprite(args))
         sprite->DrawTiled(Arg_GetFrame(self, args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
                           Number(args, 5), true, true, 0, 0, float(room.width), float(room.height),
-                          Colour(args, 6), Number(args, 7));
+                          Arg_GetColour(args, 6), Number(args, 7));
 }
 
 void draw_self(RValue&, CInstance* self, CInstance*, int, RValue*) {

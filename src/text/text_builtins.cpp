@@ -1,7 +1,7 @@
 #include <string>
 
-#include "builtins/plain_routine.h"
 #include "files/formats/high_scores.h"
+#include "script/builtin_parameters.h"
 #include "text/builtin_tables.h"
 #include "text/text_drawing.h"
 #include "value/arguments.h"

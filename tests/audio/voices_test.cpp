@@ -3,7 +3,7 @@
 #include "audio/audio_groups.h"
 #include "audio/sound_game.h"
 #include "audio/voices.h"
-#include "packer/description.h"
+#include "packer/description/description.h"
 #include "support/packed_game.h"
 
 using testing::HasSubstr;

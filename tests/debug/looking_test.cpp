@@ -79,7 +79,7 @@ TEST(Link, TheStatusTellsEverythingOnce) {
     EXPECT_TRUE(first.AtEnd());
 
     for (int i = 0; i < 5000; ++i)
-        Debug_PostEvent(2, "%d", i);
+        Debug_PostEvent(DEBUG_EVENT_GAME, "%d", i);
     Answer batch =
         game.Ask(DEBUG_BATCH, {4, DEBUG_PICKED_INSTANCE, 99, DEBUG_STATUS, 1234, 0, DEBUG_STATUS, 1234, 2});
     EXPECT_THAT(batch.Words(5), ElementsAre(4, DEBUG_PICKED_INSTANCE, -1, 99, DEBUG_STATUS));

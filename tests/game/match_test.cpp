@@ -9,7 +9,7 @@
 #include "host/test_display.h"
 #include "object/instance.h"
 #include "object/objects.h"
-#include "packer/description.h"
+#include "packer/description/description.h"
 #include "runner/window/main_window.h"
 #include "script/variables.h"
 #include "support/played_game.h"

@@ -6,7 +6,7 @@
 
 #include "graphics/textures/texture_groups.h"
 #include "graphics/textures/texture_pages.h"
-#include "packer/texture_pages.h"
+#include "packer/chunks/texture_pages.h"
 #include "support/packed_game.h"
 
 struct NamedPicture {

@@ -1,4 +1,4 @@
-#include "packer/description.h"
+#include "packer/description/description.h"
 
 #include <filesystem>
 #include <fstream>

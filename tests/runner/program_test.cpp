@@ -158,6 +158,21 @@ TEST_F(WholeProgram, AGameThatFailsHasSaidEverythingBefore) {
                 AllOf(HasSubstr("last words\n"), HasSubstr("Step Event"), HasSubstr("broken")));
 }
 
+TEST_F(WholeProgram, DamagedSkeletonsAreCountedAndEndTheGame) {
+    GameBuilder game;
+    const packer::Skeleton damaged{"{\"bones\": 3}", "page.png"};
+    game.sprites = {{.name = "spr_first", .skeleton = damaged}, {.name = "spr_last", .skeleton = damaged}};
+    game.rooms = {{.name = "room"}};
+    const TemporaryFile file(game.Pack());
+    const auto play = [&] {
+        dup2(2, 1); // where the test looks
+        std::exit(StartProgram({"-game", file.path, "-headless"}) + 100);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1),
+                AllOf(HasSubstr("Detected: spr_first - "),
+                      testing::ContainsRegex("2 errors found - last error:\n[^\n]*spr_last - ")));
+}
+
 TEST_F(WholeProgram, AWindowClosedWhileTheGameLoadsStaysClosed) {
     const TemporaryFile file(GameThatEndsWith(5));
     setenv("SDL_VIDEODRIVER", "offscreen", 1);

@@ -7,6 +7,7 @@
 #include "object/events.h"
 #include "skeleton/skeleton_instance.h"
 #include "skeleton/walker.h"
+#include "sprite/sprites.h"
 #include "support/function_cases.h"
 #include "support/shader_listings.h"
 #include "support/shown_game.h"
@@ -32,7 +33,7 @@ packer::GameBuilder WalkerGame(std::vector<packer::Event> events = {}) {
     packer::GameBuilder game;
     game.sprites = {WalkerSprite(),
                     {.name = "spr_ring", .frames = {ring}, .collision = packer::CollisionShape::precise},
-                    {.name = "spr_broken", .skeleton = packer::Skeleton{"{\"bones\": 3}", "page.png"}}};
+                    {.name = "spr_broken", .skeleton = WalkerSprite().skeleton}};
     game.objects = {{.name = "obj_walker", .sprite = "spr_walker", .events = std::move(events)},
                     {.name = "obj_other", .sprite = "spr_walker"},
                     {.name = "obj_ring", .sprite = "spr_ring"}};
@@ -184,6 +185,7 @@ TEST(Skeletons, AnswerGameCode) {
                        {"skeleton_skin_get", {}, "''"},
                        {"skeleton_get_minmax", {}, "[0 0 0 0]"}});
     EXPECT_EQ(Listed("skeleton_animation_list", {WALKER}), "'walk''wave''peek''rest'");
+    Sprite_Get(BROKEN)->skeleton = nullptr; // as the first room finds one that could not be read
     EXPECT_EQ(Listed("skeleton_bone_list", {BROKEN}), "");
     EXPECT_EQ(Listed("skeleton_slot_data", {WALKER}), "'tail''(none)''body''head''box'");
     EXPECT_EQ(Listed("skeleton_slot_data_instance", {}), "'tail''(none)''body''hat''box'");

@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "core/byte_reader.h"
-#include "packer/description.h"
+#include "packer/description/description.h"
 #include "support/async_notes.h"
 #include "support/function_cases.h"
 #include "support/own_folder.h"

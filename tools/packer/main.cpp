@@ -5,7 +5,7 @@
 #include <fstream>
 
 #include "packer/data_writer.h"
-#include "packer/description.h"
+#include "packer/description/description.h"
 
 namespace {
 

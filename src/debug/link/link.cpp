@@ -214,7 +214,7 @@ void Debug_Tick() {
     CloseServer();
 }
 
-void Debug_PostEvent(int kind, const char* format, ...) {
+void Debug_PostEvent(DebugEventKind kind, const char* format, ...) {
     constexpr size_t MOST_EVENTS = 4096;
     if (!Server || !LayersEnabled || GameHeader_DebuggerDisabled) return;
     if (DebugLink.events.size() >= MOST_EVENTS) return;

@@ -8,6 +8,7 @@
 #include "debug/link/reply.h"
 #include "debug/link/value_dumps.h"
 #include "value/scoped_value.h"
+#include "vm/operators/operators.h"
 
 namespace {
 
@@ -70,25 +71,11 @@ void WriteContents(DebugReply& reply, const CDS_Map& map, int start) {
     }
 }
 
-double NumberOfPriority(const RValue& priority) {
-    switch (RValue_GetKind(priority)) {
-    case VALUE_REAL:
-    case VALUE_BOOL:
-        return priority.real;
-    case VALUE_INT32:
-        return priority.int32;
-    case VALUE_INT64:
-        return static_cast<double>(priority.int64);
-    default:
-        return 0;
-    }
-}
-
 void WriteContents(DebugReply& reply, const CDS_Priority& queue, int start) {
     const Page page = Debug_WriteDsRange(reply, queue.Size(), start);
     for (int position = page.begin; position < page.end; ++position) {
         Debug_WriteValue(reply, *queue.Get(position));
-        reply.Double(NumberOfPriority(queue.PriorityAt(position)));
+        reply.Double(VM_ItemReal(queue.PriorityAt(position)));
     }
 }
 

@@ -1,7 +1,7 @@
 // The highscore functions. The table is drawn where text is.
-#include "builtins/plain_routine.h"
 #include "files/builtin_tables.h"
 #include "files/formats/high_scores.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

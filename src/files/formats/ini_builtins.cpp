@@ -6,10 +6,10 @@
 #include <string>
 #include <string_view>
 
-#include "builtins/plain_routine.h"
 #include "files/builtin_tables.h"
 #include "files/formats/ini_file.h"
 #include "files/handles/open_files.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "value/text/text_form.h"
 

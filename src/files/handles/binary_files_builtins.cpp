@@ -3,13 +3,13 @@
 #include <string>
 #include <string_view>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "files/builtin_tables.h"
 #include "files/handles/file_handles.h"
 #include "files/handles/file_objects.h"
 #include "files/handles/open_files.h"
 #include "files/load_save.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 namespace {

@@ -65,8 +65,6 @@ struct FramePacing {
     int vsyncInterval = 0;                    // blanks per frame, chosen by the frame loop; 0 for none
     int64_t lastTime = -1, previousTime = -1; // ends of the last two waits, microseconds
     int64_t timingError = 0;
-    int64_t waitedTime = 0;  // in GR_WaitForVsync, during this present
-    int64_t presentTime = 0; // the rest of the present
 };
 extern FramePacing GamePacing;
 

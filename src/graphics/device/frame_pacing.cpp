@@ -73,15 +73,10 @@ bool End_Frame(bool present) {
         VertexBuilder_EndFrame();
         GameDisplay.frameOpen = false;
     }
-    GamePacing.presentTime = 0;
-    if (present) {
-        int64_t start = Timing_Time();
-        GamePacing.waitedTime = 0;
+    if (present)
         GR_Present();
-        GamePacing.presentTime = Timing_Time() - start - GamePacing.waitedTime;
-    } else {
+    else
         GR_WaitForVsync();
-    }
     return true;
 }
 
@@ -113,9 +108,7 @@ void CopyToBackBuffer() {
 
 int ChooseInterval() {
     if (GamePacing.method == FrameTiming::sleep || GamePacing.sleepFallback) return GameDisplay.vsync;
-    int64_t start = Timing_Time();
     bool presentWaits = GR_WaitForVsync();
-    GamePacing.waitedTime = Timing_Time() - start;
     return !presentWaits || GamePacing.vsyncInterval != 0;
 }
 

@@ -277,7 +277,7 @@ void draw_flush(RValue& result, CInstance*, CInstance*, int, RValue*) {
 void draw_texture_flush(RValue& result, CInstance*, CInstance*, int, RValue*) {
     VertexBuilder_Flush();
     GR_Texture_FlushAll(false);
-    Debug_PostEvent(4, "Flushed all textures");
+    Debug_PostEvent(DEBUG_EVENT_GRAPHICS, "Flushed all textures");
     result = RValue::Real(0);
 }
 

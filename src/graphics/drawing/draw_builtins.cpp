@@ -5,12 +5,12 @@
 #include "graphics/drawing/primitives.h"
 #include "graphics/view/view.h"
 #include "graphics/window/window_services.h"
+#include "script/builtin_parameters.h"
 #include "value/arguments.h"
 
 namespace {
 
 float Number(const RValue* args, int index) { return Arg_GetFloat(args, index); }
-uint32_t Colour(const RValue* args, int index) { return uint32_t(Arg_GetInt32(args, index)); }
 RValue Answer(uint32_t number) { return RValue::Real(double(number)); }
 
 constexpr float RoundCorner = 10; // width and height where game code gives none
@@ -18,11 +18,11 @@ constexpr float RoundCorner = 10; // width and height where game code gives none
 // --- clears, points and lines ------------------------------------------------------------------------------
 
 void draw_clear(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_Clear(Colour(args, 0) | 0xFF000000);
+    GR_Draw_Clear(Arg_GetColour(args, 0) | 0xFF000000);
 }
 
 void draw_clear_alpha(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_ClearAlpha(Colour(args, 0), Number(args, 1));
+    GR_Draw_ClearAlpha(Arg_GetColour(args, 0), Number(args, 1));
 }
 
 void draw_point(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -30,7 +30,7 @@ void draw_point(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_point_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_PointColour(Number(args, 0), Number(args, 1), Colour(args, 2));
+    GR_Draw_PointColour(Number(args, 0), Number(args, 1), Arg_GetColour(args, 2));
 }
 
 void draw_line(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -38,8 +38,8 @@ void draw_line(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_line_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_LineColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), Colour(args, 4),
-                       Colour(args, 5));
+    GR_Draw_LineColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
+                       Arg_GetColour(args, 4), Arg_GetColour(args, 5));
 }
 
 void draw_line_width(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -48,7 +48,7 @@ void draw_line_width(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_line_width_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_LineWidthColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
-                            Number(args, 4), Colour(args, 5), Colour(args, 6));
+                            Number(args, 4), Arg_GetColour(args, 5), Arg_GetColour(args, 6));
 }
 
 // --- areas -------------------------------------------------------------------------------------------------
@@ -62,8 +62,8 @@ void draw_rectangle(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_rectangle_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_RectangleColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
-                            Colour(args, 4), Colour(args, 5), Colour(args, 6), Colour(args, 7),
-                            Arg_GetBool(args, 8));
+                            Arg_GetColour(args, 4), Arg_GetColour(args, 5), Arg_GetColour(args, 6),
+                            Arg_GetColour(args, 7), Arg_GetBool(args, 8));
 }
 
 void draw_roundrect(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -78,12 +78,13 @@ void draw_roundrect_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_roundrect_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_RoundRectColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), RoundCorner,
-                            RoundCorner, Colour(args, 4), Colour(args, 5), Arg_GetBool(args, 6));
+                            RoundCorner, Arg_GetColour(args, 4), Arg_GetColour(args, 5),
+                            Arg_GetBool(args, 6));
 }
 
 void draw_roundrect_colour_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_RoundRectColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
-                            Number(args, 4), Number(args, 5), Colour(args, 6), Colour(args, 7),
+                            Number(args, 4), Number(args, 5), Arg_GetColour(args, 6), Arg_GetColour(args, 7),
                             Arg_GetBool(args, 8));
 }
 
@@ -94,8 +95,8 @@ void draw_triangle(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_triangle_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_TriangleColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
-                           Number(args, 4), Number(args, 5), Colour(args, 6), Colour(args, 7),
-                           Colour(args, 8), Arg_GetBool(args, 9));
+                           Number(args, 4), Number(args, 5), Arg_GetColour(args, 6), Arg_GetColour(args, 7),
+                           Arg_GetColour(args, 8), Arg_GetBool(args, 9));
 }
 
 void draw_circle(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -103,8 +104,8 @@ void draw_circle(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_circle_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_CircleColour(Number(args, 0), Number(args, 1), Number(args, 2), Colour(args, 3), Colour(args, 4),
-                         Arg_GetBool(args, 5));
+    GR_Draw_CircleColour(Number(args, 0), Number(args, 1), Number(args, 2), Arg_GetColour(args, 3),
+                         Arg_GetColour(args, 4), Arg_GetBool(args, 5));
 }
 
 void draw_ellipse(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -112,8 +113,8 @@ void draw_ellipse(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_ellipse_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_EllipseColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), Colour(args, 4),
-                          Colour(args, 5), Arg_GetBool(args, 6));
+    GR_Draw_EllipseColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
+                          Arg_GetColour(args, 4), Arg_GetColour(args, 5), Arg_GetBool(args, 6));
 }
 
 void draw_arrow(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -125,10 +126,10 @@ void draw_button(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_healthbar(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    const uint32_t empty = Colour(args, 6), full = Colour(args, 7);
+    const uint32_t empty = Arg_GetColour(args, 6), full = Arg_GetColour(args, 7);
     GR_Draw_Healthbar(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), Number(args, 4),
-                      {Colour(args, 5), empty, Colour_Merge(empty, full, 0.5f), full}, Arg_GetInt32(args, 8),
-                      Arg_GetBool(args, 9), Arg_GetBool(args, 10));
+                      {Arg_GetColour(args, 5), empty, Colour_Merge(empty, full, 0.5f), full},
+                      Arg_GetInt32(args, 8), Arg_GetBool(args, 9), Arg_GetBool(args, 10));
 }
 
 void draw_get_circle_precision(RValue& result, CInstance*, CInstance*, int, RValue*) {
@@ -154,7 +155,7 @@ void draw_vertex(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_vertex_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_VertexColour(Number(args, 0), Number(args, 1), Colour(args, 2), Number(args, 3));
+    GR_Draw_VertexColour(Number(args, 0), Number(args, 1), Arg_GetColour(args, 2), Number(args, 3));
 }
 
 void draw_vertex_texture(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -163,7 +164,7 @@ void draw_vertex_texture(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void draw_vertex_texture_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Draw_VertexTextureColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3),
-                                Colour(args, 4), Number(args, 5));
+                                Arg_GetColour(args, 4), Number(args, 5));
 }
 
 void draw_primitive_end(RValue&, CInstance*, CInstance*, int, RValue*) { GR_Draw_PrimitiveEnd(); }
@@ -171,7 +172,7 @@ void draw_primitive_end(RValue&, CInstance*, CInstance*, int, RValue*) { GR_Draw
 // --- the draw colour and other switches --------------------------------------------------------------------
 
 void draw_set_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_SetColour(Colour(args, 0));
+    GR_Draw_SetColour(Arg_GetColour(args, 0));
 }
 
 void draw_get_colour(RValue& result, CInstance*, CInstance*, int, RValue*) {
@@ -196,7 +197,8 @@ void shader_enable_corner_id(RValue&, CInstance*, CInstance*, int, RValue* args)
 
 // The channels are only added up: one above 255 reaches into the next.
 void make_colour_rgb(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    const uint32_t colour = Colour(args, 0) + Colour(args, 1) * 0x100 + Colour(args, 2) * 0x10000;
+    const uint32_t colour =
+        Arg_GetColour(args, 0) + Arg_GetColour(args, 1) * 0x100 + Arg_GetColour(args, 2) * 0x10000;
     result = RValue::Real(int32_t(colour));
 }
 
@@ -205,31 +207,31 @@ void make_colour_hsv(RValue& result, CInstance*, CInstance*, int, RValue* args) 
 }
 
 void colour_get_red(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Answer(Colour(args, 0) & 255);
+    result = Answer(Arg_GetColour(args, 0) & 255);
 }
 
 void colour_get_green(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Answer(Colour(args, 0) >> 8 & 255);
+    result = Answer(Arg_GetColour(args, 0) >> 8 & 255);
 }
 
 void colour_get_blue(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Answer(Colour(args, 0) >> 16 & 255);
+    result = Answer(Arg_GetColour(args, 0) >> 16 & 255);
 }
 
 void colour_get_hue(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Colour_ToHSV(Colour(args, 0)).hue);
+    result = RValue::Real(Colour_ToHSV(Arg_GetColour(args, 0)).hue);
 }
 
 void colour_get_saturation(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Colour_ToHSV(Colour(args, 0)).saturation);
+    result = RValue::Real(Colour_ToHSV(Arg_GetColour(args, 0)).saturation);
 }
 
 void colour_get_value(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Colour_ToHSV(Colour(args, 0)).value);
+    result = RValue::Real(Colour_ToHSV(Arg_GetColour(args, 0)).value);
 }
 
 void merge_colour(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Answer(Colour_Merge(Colour(args, 0), Colour(args, 1), Number(args, 2)));
+    result = Answer(Colour_Merge(Arg_GetColour(args, 0), Arg_GetColour(args, 1), Number(args, 2)));
 }
 
 // --- what was drawn ----------------------------------------------------------------------------------------

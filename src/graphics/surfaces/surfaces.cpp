@@ -174,14 +174,6 @@ SurfaceStackEntry DescribeTarget() {
     return entry;
 }
 
-void SetPlainView(int width, int height) {
-    GR_SetViewport(0, 0, width, height);
-    if (LayersEnabled)
-        GR_SetDefaultCamera(0, 0, float(width), float(height), 0);
-    else
-        GR_Set2DView(0, 0, float(width), float(height), 0);
-}
-
 bool ChangeFirstTarget(const SurfaceEntry& surface, TextureD3D* texture) {
     if (!GR_D3D_PushRenderTargets()) {
         Error_Raise("surface stack is full - ensure surface_reset_target() is called for each "
@@ -190,7 +182,7 @@ bool ChangeFirstTarget(const SurfaceEntry& surface, TextureD3D* texture) {
     }
     stack[size_t(stackDepth - 1)].pushedSet = true;
     GR_D3D_SetRenderTarget(0, texture);
-    SetPlainView(surface.width, surface.height);
+    GR_SetPlainView(surface.width, surface.height, surface.width, surface.height);
     currentTargets[0] = surface.id;
     GR_InvalidateCullRect();
     return true;

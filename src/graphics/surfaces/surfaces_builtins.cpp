@@ -9,6 +9,7 @@
 #include "graphics/textures/textures.h"
 #include "graphics/upcalls.h"
 #include "graphics/view/view.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "value/arguments.h"
 
@@ -16,7 +17,6 @@ namespace {
 
 int Int(const RValue* args, int index) { return Arg_GetInt32(args, index); }
 float Float(const RValue* args, int index) { return Arg_GetFloat(args, index); }
-uint32_t Colour(const RValue* args, int index) { return uint32_t(Arg_GetInt32(args, index)); }
 
 constexpr uint32_t White = 0xFFFFFF;
 
@@ -26,8 +26,6 @@ bool NeedSurface(int id) {
     Error_Raise("Trying to use non-existing surface.");
     return false;
 }
-
-constexpr int SurfaceEvent = 4;
 
 // --- making and freeing -----------------------------------------------------------------------------------
 
@@ -40,7 +38,7 @@ void surface_create(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     }
     int id = GR_Surface_Create(width, height);
     result = RValue::Real(id);
-    Debug_PostEvent(SurfaceEvent, "Create %ix%i surface (id %i)", width, height, id);
+    Debug_PostEvent(DEBUG_EVENT_GRAPHICS, "Create %ix%i surface (id %i)", width, height, id);
 }
 
 void surface_create_ext(RValue& result, CInstance*, CInstance*, int, RValue*) {
@@ -55,7 +53,7 @@ void surface_free(RValue&, CInstance*, CInstance*, int, RValue* args) {
         return Error_Raise("Surface in use via surface_set_target(). It can not be freed until it has been "
                            "removed from the surface stack.");
     GR_Surface_Free(id);
-    Debug_PostEvent(SurfaceEvent, "Free surface (id %i)", id);
+    Debug_PostEvent(DEBUG_EVENT_GRAPHICS, "Free surface (id %i)", id);
 }
 
 void surface_resize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -73,7 +71,7 @@ void surface_resize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     if (!GR_Surface_Exists(id)) return Error_Raise("Surface does not exist");
     if (!GR_Surface_Resize(id, width, height)) return;
     result = RValue::Real(1);
-    Debug_PostEvent(SurfaceEvent, "Resize surface to %ix%i (id %i)", width, height, id);
+    Debug_PostEvent(DEBUG_EVENT_GRAPHICS, "Resize surface to %ix%i (id %i)", width, height, id);
 }
 
 void surface_exists(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -189,14 +187,15 @@ void draw_surface_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int id = Int(args, 0);
     if (!NeedSurface(id)) return;
     GR_Surface_DrawExt(id, Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4), Float(args, 5),
-                       Colour(args, 6), Float(args, 7));
+                       Arg_GetColour(args, 6), Float(args, 7));
 }
 void draw_surface_general(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int id = Int(args, 0);
     if (!NeedSurface(id)) return;
     GR_Surface_DrawGeneral(id, Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4), Float(args, 5),
-                           Float(args, 6), Float(args, 7), Float(args, 8), Float(args, 9), Colour(args, 10),
-                           Colour(args, 11), Colour(args, 12), Colour(args, 13), Float(args, 14));
+                           Float(args, 6), Float(args, 7), Float(args, 8), Float(args, 9),
+                           Arg_GetColour(args, 10), Arg_GetColour(args, 11), Arg_GetColour(args, 12),
+                           Arg_GetColour(args, 13), Float(args, 14));
 }
 void draw_surface_part(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Surface_DrawPart(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
@@ -204,8 +203,8 @@ void draw_surface_part(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 void draw_surface_part_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Surface_DrawPart(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
-                        Float(args, 5), Float(args, 6), Float(args, 7), Float(args, 8), Colour(args, 9),
-                        Float(args, 10));
+                        Float(args, 5), Float(args, 6), Float(args, 7), Float(args, 8),
+                        Arg_GetColour(args, 9), Float(args, 10));
 }
 void draw_surface_stretched(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int id = Int(args, 0);
@@ -217,7 +216,7 @@ void draw_surface_stretched_ext(RValue&, CInstance*, CInstance*, int, RValue* ar
     int id = Int(args, 0);
     if (!NeedSurface(id)) return;
     GR_Surface_DrawStretched(id, Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
-                             Colour(args, 5), Float(args, 6));
+                             Arg_GetColour(args, 5), Float(args, 6));
 }
 
 // Over the whole room.
@@ -232,8 +231,8 @@ void draw_surface_tiled(RValue&, CInstance*, CInstance*, int, RValue* args) {
     DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), 1, 1, White, GR_Draw_GetAlpha());
 }
 void draw_surface_tiled_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4), Colour(args, 5),
-              Float(args, 6));
+    DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
+              Arg_GetColour(args, 5), Float(args, 6));
 }
 
 constexpr BuiltinRow ROWS[] = {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
+#include "graphics/upcalls.h"
 #include "graphics/view/matrices.h"
 
 ViewRectangle CurrentView;
@@ -56,6 +58,14 @@ void GR_SetViewport(int x, int y, int width, int height) {
     VertexBuilder_Flush();
     CurrentViewport = {x, y, width, height};
     GR_D3D_SetViewport(x, y, width, height);
+}
+
+void GR_SetPlainView(int width, int height, int viewWidth, int viewHeight) {
+    GR_SetViewport(0, 0, width, height);
+    if (LayersEnabled)
+        GR_SetDefaultCamera(0, 0, float(viewWidth), float(viewHeight), 0);
+    else
+        GR_Set2DView(0, 0, float(viewWidth), float(viewHeight), 0);
 }
 
 void GR_SetDepth(float depth) { GR_Depth = std::clamp(depth, -16000.0f, 16000.0f); }

@@ -24,6 +24,9 @@ void GR_Set2DView(float x, float y, float width, float height, float angle);
 // View and projection alone; sprites are drawn wherever they are from then on.
 void GR_Set2DViewMatrices(float x, float y, float width, float height, float angle);
 void GR_SetViewport(int x, int y, int width, int height);
+// The viewport of this size shows that much of the room from its corner, in games with layers by the default
+// camera.
+void GR_SetPlainView(int width, int height, int viewWidth, int viewHeight);
 void GR_SetDepth(float depth);
 
 // --- what is visible ---

@@ -140,10 +140,6 @@ void Host_SetWindowLimits(HostWindow* window, HostSize smallest, HostSize larges
 }
 
 bool Host_WindowHasFocus(HostWindow* window) { return window && SDL_GetKeyboardFocus() == window; }
-bool Host_WindowIsVisible(HostWindow* window) {
-    return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
-}
-
 // --- cursor and mouse -------------------------------------------------------------------------------------
 
 namespace {

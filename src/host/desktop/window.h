@@ -75,8 +75,7 @@ HostFrame Host_GetWindowFrame(HostWindow* window);
 // What the user can make of the window by its edges; a number of 0 or below sets no limit.
 void Host_SetWindowLimits(HostWindow* window, HostSize smallest, HostSize largest);
 
-bool Host_WindowHasFocus(HostWindow* window);  // the keyboard's
-bool Host_WindowIsVisible(HostWindow* window); // shown and not minimised
+bool Host_WindowHasFocus(HostWindow* window); // the keyboard's
 
 // --- cursor and mouse -------------------------------------------------------------------------------------
 

@@ -5,5 +5,3 @@
 #include <SDL.h>
 
 #include "host/desktop/window.h"
-
-inline SDL_Window* Host_NativeWindow(HostWindow* window) { return window; }

@@ -2,11 +2,11 @@
 // error.
 #include <functional>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "input/builtin_tables.h"
 #include "input/gamepads/gamepad_mappings.h"
 #include "input/gamepads/gamepad_slots.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // How game code records its input and plays it again.
-#include "builtins/plain_routine.h"
 #include "input/builtin_tables.h"
 #include "input/recording/input_playback.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

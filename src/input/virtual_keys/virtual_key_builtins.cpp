@@ -13,10 +13,10 @@ template<int Set, int Clear> void ChangeFlags(int32_t handle) {
     flags = int16_t((flags | Set) & ~Clear);
 }
 
-constexpr BuiltinRoutine Add = Builtin_Plain<VirtualKeys_Add>;
-constexpr BuiltinRoutine Delete = Builtin_Plain<ChangeFlags<0, ~0>>;
-constexpr BuiltinRoutine Show = Builtin_Plain<ChangeFlags<VirtualKey::VISIBLE, 0>>;
-constexpr BuiltinRoutine Hide = Builtin_Plain<ChangeFlags<0, VirtualKey::VISIBLE>>;
+constexpr BuiltinRoutine Add = PlainRoutine<VirtualKeys_Add>;
+constexpr BuiltinRoutine Delete = PlainRoutine<ChangeFlags<0, ~0>>;
+constexpr BuiltinRoutine Show = PlainRoutine<ChangeFlags<VirtualKey::VISIBLE, 0>>;
+constexpr BuiltinRoutine Hide = PlainRoutine<ChangeFlags<0, VirtualKey::VISIBLE>>;
 
 constexpr BuiltinRow ROWS[] = {
     {"virtual_key_add", Add, 5},          {"Wuzu_AddVirtualKey", Add, 5},   {"virtual_key_delete", Delete, 1},

@@ -3,7 +3,6 @@
 #include <cstdlib>
 #include <string>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "data/buffers/buffer_ranges.h"
 #include "data/buffers/buffer_table.h"
@@ -13,6 +12,7 @@
 #include "files/sandbox.h"
 #include "network/builtin_tables.h"
 #include "network/http/http_requests.h"
+#include "script/builtin_parameters.h"
 
 namespace {
 

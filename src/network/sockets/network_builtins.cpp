@@ -2,11 +2,11 @@
 #include <algorithm>
 #include <optional>
 
-#include "builtins/plain_routine.h"
 #include "data/buffers/buffer_table.h"
 #include "network/builtin_tables.h"
 #include "network/sockets/reliable_udp.h"
 #include "network/sockets/socket_table.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 namespace {

@@ -16,12 +16,6 @@ constexpr size_t LONGEST_HEAD = 32'768; // browsers send their cookies along
 constexpr size_t MOST_SHOWN = 512;
 constexpr size_t NONE = std::string_view::npos;
 
-std::string Base64Of(ByteSpan bytes) {
-    std::string text((bytes.size() + 2) / 3 * 4, '\0');
-    Base64_Encode(bytes.data(), static_cast<int32_t>(bytes.size()), text.data());
-    return text;
-}
-
 std::string AcceptValueOf(std::string_view key) {
     const std::string text = std::string(key) + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
     SHA1Context context;
@@ -32,7 +26,7 @@ std::string AcceptValueOf(std::string_view key) {
     for (const uint32_t word : context.hash)
         for (int shift = 24; shift >= 0; shift -= 8)
             digest.push_back(uint8_t(word >> shift));
-    return Base64Of(digest);
+    return Base64_Text(TextOfBytes(digest));
 }
 
 std::string HexOf(uint8_t byte, const char* format) {
@@ -145,7 +139,7 @@ std::string WebSocket_ShowRequest(ByteSpan received) {
 
 std::string WebSocket_NewKey() {
     std::random_device random;
-    return Base64Of(BytesOfWords(random(), random(), random(), random()));
+    return Base64_Text(TextOfBytes(BytesOfWords(random(), random(), random(), random())));
 }
 
 std::string WebSocket_WriteRequest(const WebSocketUrl& url, const std::string& key) {

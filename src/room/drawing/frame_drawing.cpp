@@ -5,7 +5,6 @@
 
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
-#include "core/time/timing.h"
 #include "graphics/colours.h"
 #include "graphics/device/device.h"
 #include "graphics/device/device_state.h"
@@ -24,22 +23,12 @@
 #include "sprite/sprite_drawing.h"
 #include "value/conversions.h"
 
-int64_t TargetResetTime = 0;
-
 namespace {
 
 uint32_t WindowColour() { return Colour_PackAlpha(Window_GetColour(), 0xFF); }
 
 CullRectangle WholeWindow() {
     return {0, 0, float(GameDisplay.windowSize.width), float(GameDisplay.windowSize.height)};
-}
-
-void SetPlainView(int width, int height, int viewWidth, int viewHeight) {
-    GR_SetViewport(0, 0, width, height);
-    if (LayersEnabled)
-        GR_SetDefaultCamera(0, 0, float(viewWidth), float(viewHeight), 0);
-    else
-        GR_Set2DView(0, 0, float(viewWidth), float(viewHeight), 0);
 }
 
 // --- the application surface -------------------------------------------------------------------------------
@@ -73,12 +62,6 @@ bool PrepareApplicationSurface() {
     if (std::exchange(state.resizePending, false))
         GR_Surface_Resize(state.surface, state.pendingWidth, state.pendingHeight);
     return state.enabledThisFrame = GR_Surface_Exists(state.surface);
-}
-
-void LeaveApplicationSurface() {
-    const int64_t start = Timing_Time();
-    GR_Surface_ResetTarget();
-    TargetResetTime += Timing_Time() - start;
 }
 
 // --- views that follow -------------------------------------------------------------------------------------
@@ -184,7 +167,7 @@ void DrawViews(const CRoom& room) {
 void DrawWholeRoom(const CRoom& room) {
     CurrentViewNumber = 0;
     VertexBuilder_Flush();
-    SetPlainView(ApplicationSurface.width, ApplicationSurface.height, room.room_width, room.room_height);
+    GR_SetPlainView(ApplicationSurface.width, ApplicationSurface.height, room.room_width, room.room_height);
     DrawTheRoom(CullRectangle(ViewCull));
 }
 
@@ -241,7 +224,7 @@ void DrawRoom() {
     if (!room) return;
     const bool intoSurface = PrepareApplicationSurface();
     const auto [width, height] = GameDisplay.windowSize;
-    SetPlainView(width, height, width, height);
+    GR_SetPlainView(width, height, width, height);
     ViewPortScale = {};
 
     const bool cleared = Layer_PerformPreDrawEvent(WholeWindow(), EVENT_DRAW, DRAW_PRE, room->clearsDisplay);
@@ -251,7 +234,7 @@ void DrawRoom() {
     else if (mustClear)
         GR_Draw_Clear(WindowColour());
     DrawRoomThroughViews(*room);
-    if (intoSurface) LeaveApplicationSurface();
+    if (intoSurface) GR_Surface_ResetTarget();
 
     GR_SetViewport(0, 0, width, height);
     GR_Set2DView(0, 0, float(width), float(height), 0);

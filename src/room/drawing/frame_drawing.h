@@ -2,11 +2,7 @@
 // GUI and the cursor over it.
 #pragma once
 
-#include <cstdint>
-
 void DrawRoom();
-extern int64_t
-    TargetResetTime; // microseconds spent on leaving the application surface, for the debug overlay
 
 // Into a rectangle of the window; with `keepAspect` there are bars where the proportions differ. With
 // `resetStates` whatever state game code has left does not matter.

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "core/profiler_marks.h"
-#include "core/time/timing.h"
 #include "graphics/colours.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
@@ -23,8 +22,6 @@
 #include "room/upcalls.h"
 #include "sprite/sprite_drawing.h"
 #include "value/conversions.h"
-
-int64_t RoomClearTime = 0;
 
 namespace {
 
@@ -307,9 +304,7 @@ namespace {
 void ClearView(const CRoom& room) {
     const int wanted = (room.clearsDisplay ? clearDepth : 0) | (room.background_showcolour ? clearColour : 0);
     if (!wanted) return;
-    const int64_t start = Timing_Time();
     GR_Clear(Colour_PackAlpha(room.background_colour, 0xFF), 1, 0, wanted | clearDepth | clearStencil);
-    RoomClearTime += Timing_Time() - start;
 }
 
 } // namespace

@@ -9,7 +9,6 @@
 
 // One view: clears what the room wants cleared, then "draw begin", all layers, "draw end".
 void DrawTheRoom(const CullRectangle& area);
-extern int64_t RoomClearTime; // microseconds spent on clearing so far, for the debug overlay
 
 void Layer_DrawRoomLayers(const CullRectangle& area);
 // Any other draw event. A layer's scripts and its effect run as well.

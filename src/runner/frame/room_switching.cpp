@@ -288,7 +288,8 @@ void GotoRoom(int32_t index, bool gameStarts) {
 // --- the game ----------------------------------------------------------------------------------------------
 
 void SwitchRoom(int32_t room) {
-    Debug_PostEvent(2, "Room switch from %s to %s", Room_Name(CurrentRoomIndex), Room_Name(room));
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Room switch from %s to %s", Room_Name(CurrentRoomIndex),
+                    Room_Name(room));
     EndRoom(false);
     GotoRoom(room, false);
 }

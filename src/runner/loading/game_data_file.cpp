@@ -138,12 +138,9 @@ const ChunkKind* FindKind(const std::string& id) {
     return kind != std::end(CHUNK_KINDS) ? kind : nullptr;
 }
 
-size_t ImageSize = 0;
-
 std::vector<DataChunk> OpenImage(uint8_t* image, size_t size) {
     GameDataFault.clear();
     std::vector<DataChunk> chunks = Chunks_Read({image, size, "data file"});
-    ImageSize = size;
     GameImage = {image};
     for (const DataChunk& chunk : chunks)
         if (chunk.kind == "CODE") GameImage = {image, chunk.contents.Begin(), chunk.contents.End()};
@@ -158,11 +155,6 @@ bool Fail(const DamagedData& damage) {
 } // namespace
 
 std::string GameDataFault;
-
-bool Data_IsInsideGameFile(const void* address) {
-    auto* byte = static_cast<const uint8_t*>(address);
-    return GameImage.bytes && byte >= GameImage.bytes && byte < GameImage.bytes + ImageSize;
-}
 
 // --- first pass --------------------------------------------------------------------------------------------
 

@@ -20,5 +20,3 @@ bool Code_Load(uint8_t* image, size_t size);
 bool LoadGameChunks(uint8_t* image, size_t size);
 // Why the last of the two failed, for the player; empty when the log has said it.
 extern std::string GameDataFault;
-
-bool Data_IsInsideGameFile(const void* address);

@@ -7,6 +7,7 @@
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
+#include "core/text/bytes_as_text.h"
 #include "core/time/timing.h"
 #include "debug/overlay.h"
 #include "files/formats/ini_file.h"
@@ -125,7 +126,7 @@ void Options_ReadIni(const std::string& path) {
     const std::vector<uint8_t> file = File_ReadWhole(path);
     if (file.empty()) return;
     StartupConsole.Output("INIFile %s Exists, loading....\n", path.c_str());
-    const IniFile ini = IniFile::FromText({reinterpret_cast<const char*>(file.data()), file.size()});
+    const IniFile ini = IniFile::FromText(TextOfBytes(file));
     const auto number = [&ini](const char* section, const char* key, int fallback) {
         const char* text = ini.ReadString(section, key, nullptr);
         return text ? std::atoi(text) : fallback;

@@ -10,18 +10,12 @@
 #include "files/load_save.h"
 #include "runner/saves/saved_game.h"
 
-namespace {
-
-void TellDebugger(const char* event) { Debug_PostEvent(2, "%s", event); }
-
-} // namespace
-
 // --- saving ------------------------------------------------------------------------------------------------
 
 void GameSave_SaveFile(const char* name) {
     SaveWriter writer;
     GameSave_Write(writer);
-    TellDebugger("Save game");
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Save game");
     const std::span<const uint8_t> bytes = writer.Bytes();
     if (!writer.IsComplete() || !LoadSave_WriteFile(name, bytes.data(), bytes.size()))
         DebugConsole.Output("WARNING: Game save failed, %s could not be written\n", name);
@@ -32,7 +26,7 @@ bool GameSave_SaveBuffer(int index) {
     if (!Buffer_Get(index)) return false;
     SaveWriter writer;
     GameSave_Write(writer);
-    TellDebugger("Save game");
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Save game");
     IBuffer* buffer = Buffer_Get(index);
     const auto length = static_cast<int>(writer.Bytes().size());
     const bool fits = buffer && (buffer->kind == buffer_grow || length <= buffer->size - buffer->position);
@@ -71,7 +65,7 @@ void GameSave_LoadFile(const char* name) {
     if (!bytes) return DebugConsole.Output("WARNING: Game load failed, %s not found\n", path.c_str());
     if (!IsQueueFree()) return;
     QueuedFile = std::move(bytes);
-    TellDebugger("Load game");
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Load game");
 }
 
 bool GameSave_LoadBuffer(int index) {
@@ -83,7 +77,7 @@ bool GameSave_LoadBuffer(int index) {
     }
     buffer->holdsQueuedGame = true;
     QueuedBufferIndex = index;
-    TellDebugger("Load game");
+    Debug_PostEvent(DEBUG_EVENT_GAME, "Load game");
     return true;
 }
 

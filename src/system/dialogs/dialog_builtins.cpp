@@ -1,10 +1,10 @@
 // Messages, questions, prompts and the choice of files, as game code asks for them.
 #include <cstdlib>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "debug/debugger.h"
 #include "input/input_state.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "system/builtin_tables.h"
 #include "system/dialogs/dialogs.h"
@@ -22,8 +22,6 @@ struct Shown : std::string {
     }
 };
 
-void TellDebugger(const char* event) { Debug_PostEvent(1, "%s", event); }
-
 // While the game stands still. The keys that were used in the dialog do not reach the game.
 struct ModalScope {
     ModalScope() { Debug_StartThread(); }
@@ -36,13 +34,13 @@ struct ModalScope {
 // --- modal ---
 
 void ShowMessage(const Shown& text) {
-    TellDebugger("Show modal dialog");
+    Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
     Runner_ShowMessage(text.c_str());
 }
 
 bool ShowQuestion(const Shown& text) {
-    TellDebugger("Show modal dialog");
+    Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
     return Question_Show(text);
 }
@@ -71,7 +69,7 @@ template<auto Choose> std::string GetFile(std::string_view filter, std::string_v
 
 // The error may leave as an exception, so the debugger is told first.
 void ShowError(std::string_view text) {
-    TellDebugger("Show error");
+    Debug_PostEvent(DEBUG_EVENT_USER, "Show error");
     Error_Raise("%s", text.data());
 }
 

@@ -1,5 +1,5 @@
 // How game code calls a library that belongs to no package, and reads the options of those that do.
-#include "builtins/plain_routine.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "system/builtin_tables.h"
 #include "system/extensions/extension_packages.h"

@@ -1,12 +1,12 @@
 // Digests of texts and files, and base64 of texts.
 #include <algorithm>
 
-#include "builtins/plain_routine.h"
 #include "core/hashes.h"
 #include "core/text/hex_text.h"
 #include "core/text/text_encodings.h"
 #include "files/load_save.h"
 #include "host/os/files.h"
+#include "script/builtin_parameters.h"
 #include "system/builtin_tables.h"
 
 namespace {
@@ -59,12 +59,6 @@ template<class Digest> std::string OfFile(std::string_view name) {
     return digest.Finish();
 }
 
-std::string Encode(std::string_view bytes) {
-    std::string text((bytes.size() + 2) / 3 * 4, '\0');
-    Base64_Encode(bytes.data(), static_cast<int32_t>(bytes.size()), text.data());
-    return text;
-}
-
 std::string Decode(std::string_view text) {
     std::string bytes(text.size(), '\0');
     Base64_Decode(text.data(), static_cast<int32_t>(bytes.size()), bytes.data(), false);
@@ -78,7 +72,7 @@ constexpr BuiltinRow ROWS[] = {
     {"sha1_string_utf8", PlainRoutine<OfBytes<Sha1>>, 1},
     {"sha1_string_unicode", PlainRoutine<OfUnits<Sha1>>, 1},
     {"sha1_file", PlainRoutine<OfFile<Sha1>>, 1},
-    {"base64_encode", PlainRoutine<Encode>, 1},
+    {"base64_encode", PlainRoutine<Base64_Text>, 1},
     {"base64_decode", PlainRoutine<Decode>, 1},
 };
 

@@ -1,7 +1,6 @@
 // The screen, the pacing of frames, the size of the GUI and the application surface, as game code sees them.
 #include <algorithm>
 
-#include "builtins/plain_routine.h"
 #include "core/time/timing.h"
 #include "graphics/device/device.h"
 #include "graphics/window/window_services.h"
@@ -74,26 +73,26 @@ void GetSurfacePosition(RValue& result, CInstance*, CInstance*, int, RValue*) {
 }
 
 constexpr BuiltinRow ROWS[] = {
-    {"display_get_width", Builtin_Plain<Display_GetWidth>, 0},
-    {"display_get_height", Builtin_Plain<Display_GetHeight>, 0},
-    {"display_get_frequency", Builtin_Plain<GetFrequency>, 0},
-    {"display_get_dpi_x", Builtin_Plain<Host_GetDpiX>, 0},
-    {"display_get_dpi_y", Builtin_Plain<Host_GetDpiY>, 0},
-    {"display_mouse_get_x", Builtin_Plain<Display_GetMouseX>, 0},
-    {"display_mouse_get_y", Builtin_Plain<Display_GetMouseY>, 0},
-    {"display_mouse_set", Builtin_Plain<Display_SetMouse>, 2},
-    {"display_reset", Builtin_Plain<Reset>, 1},
-    {"display_get_sleep_margin", Builtin_Plain<GetSleepMargin>, 0},
-    {"display_set_sleep_margin", Builtin_Plain<SetSleepMargin>, 1},
-    {"display_get_timing_method", Builtin_Plain<GetTimingMethod>, 0},
-    {"display_set_timing_method", Builtin_Plain<SetTimingMethod>, 1},
+    {"display_get_width", PlainRoutine<Display_GetWidth>, 0},
+    {"display_get_height", PlainRoutine<Display_GetHeight>, 0},
+    {"display_get_frequency", PlainRoutine<GetFrequency>, 0},
+    {"display_get_dpi_x", PlainRoutine<Host_GetDpiX>, 0},
+    {"display_get_dpi_y", PlainRoutine<Host_GetDpiY>, 0},
+    {"display_mouse_get_x", PlainRoutine<Display_GetMouseX>, 0},
+    {"display_mouse_get_y", PlainRoutine<Display_GetMouseY>, 0},
+    {"display_mouse_set", PlainRoutine<Display_SetMouse>, 2},
+    {"display_reset", PlainRoutine<Reset>, 1},
+    {"display_get_sleep_margin", PlainRoutine<GetSleepMargin>, 0},
+    {"display_set_sleep_margin", PlainRoutine<SetSleepMargin>, 1},
+    {"display_get_timing_method", PlainRoutine<GetTimingMethod>, 0},
+    {"display_set_timing_method", PlainRoutine<SetTimingMethod>, 1},
     {"display_get_orientation", Builtin_Answer<0>, 0},
     {"display_set_ui_visibility", Builtin_Answer<0>, 1},
     {"display_set_windows_alternate_sync", Builtin_Answer<0>, 1},
 
-    {"display_get_gui_width", Builtin_Plain<GetGuiWidth>, 0},
-    {"display_get_gui_height", Builtin_Plain<GetGuiHeight>, 0},
-    {"display_set_gui_size", Builtin_Plain<SetGuiSize>, 2},
+    {"display_get_gui_width", PlainRoutine<GetGuiWidth>, 0},
+    {"display_get_gui_height", PlainRoutine<GetGuiHeight>, 0},
+    {"display_set_gui_size", PlainRoutine<SetGuiSize>, 2},
     {"display_set_gui_maximise", MaximiseGui, 2},
     {"display_set_gui_maximize", MaximiseGui, 2},
 

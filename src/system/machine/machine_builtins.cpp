@@ -1,5 +1,4 @@
 // What game code asks about the machine and its user, and the clock and the clipboard.
-#include "builtins/plain_routine.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
 #include "graphics/device/device.h"
@@ -8,6 +7,7 @@
 #include "host/os/language.h"
 #include "host/os/process.h"
 #include "script/builtin_functions.h"
+#include "script/builtin_parameters.h"
 #include "system/builtin_tables.h"
 #include "system/upcalls.h"
 #include "value/scoped_value.h"

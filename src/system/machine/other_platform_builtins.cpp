@@ -1,10 +1,10 @@
 // Games are written for many machines at once, and call what consoles, phones and their online services
 // offer. Here none of that exists. The functions stay, so that such games run, and give the answers that mean
 // "no".
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "files/load_save.h"
 #include "network/async_events.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "system/builtin_tables.h"
 

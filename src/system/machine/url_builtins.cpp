@@ -1,11 +1,11 @@
 // How game code shows the player a web page, or one of its own files, outside the game.
 #include <algorithm>
 
-#include "builtins/plain_routine.h"
 #include "core/consoles.h"
 #include "core/text/text_encodings.h"
 #include "files/load_save.h"
 #include "host/desktop/opener.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "system/builtin_tables.h"
 

@@ -1,5 +1,5 @@
 // The video player as game code steers it.
-#include "builtins/plain_routine.h"
+#include "script/builtin_parameters.h"
 #include "system/builtin_tables.h"
 #include "system/video/video_player.h"
 #include "value/ref_array.h"

@@ -9,7 +9,7 @@
 #include <fstream>
 #include <regex>
 
-#include "packer/shader_assembler.h"
+#include "packer/shaders/shader_assembler.h"
 #include "support/offscreen_window.h"
 #include "support/picture_compare.h"
 

@@ -1,6 +1,6 @@
 // Extension packages: their files and the functions in them. The libraries themselves lie beside the data
 // file.
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
 
 namespace packer {
 

@@ -1,4 +1,4 @@
-#include "packer/shader_assembler.h"
+#include "packer/shaders/shader_assembler.h"
 
 #include <algorithm>
 #include <bit>
@@ -7,7 +7,7 @@
 #include <sstream>
 
 #include "packer/data_writer.h"
-#include "packer/shader_container.h"
+#include "packer/shaders/shader_container.h"
 
 namespace packer {
 

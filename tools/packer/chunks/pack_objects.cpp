@@ -1,8 +1,8 @@
 // Objects with their events, and the other resources that run code or lead instances about.
 #include <algorithm>
 
-#include "packer/event_keys.h"
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
+#include "packer/description/event_keys.h"
 
 namespace packer {
 

@@ -8,9 +8,9 @@
 #include <string>
 #include <vector>
 
+#include "packer/chunks/resource_numbers.h"
 #include "packer/data_writer.h"
 #include "packer/game_builder.h"
-#include "packer/resource_numbers.h"
 
 namespace packer {
 

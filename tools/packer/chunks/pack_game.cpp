@@ -1,7 +1,7 @@
 // The frame of the data file: its header, its options, and the order of its chunks.
 #include <algorithm>
 
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
 
 namespace packer {
 

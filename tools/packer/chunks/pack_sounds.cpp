@@ -1,5 +1,5 @@
 // Sounds: their records, their groups, and their data, which lies in the data file only for the first group.
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
 
 namespace packer {
 

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <map>
 
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
 
 namespace packer {
 

@@ -1,7 +1,7 @@
 // Shaders, and the descriptions of effects.
-#include "packer/game_packer.h"
-#include "packer/shader_assembler.h"
-#include "packer/shader_container.h"
+#include "packer/chunks/game_packer.h"
+#include "packer/shaders/shader_assembler.h"
+#include "packer/shaders/shader_container.h"
 
 namespace packer {
 

@@ -1,4 +1,4 @@
-#include "packer/shader_container.h"
+#include "packer/shaders/shader_container.h"
 
 #include <algorithm>
 #include <cstring>

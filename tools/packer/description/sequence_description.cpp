@@ -1,4 +1,4 @@
-#include "packer/sequence_description.h"
+#include "packer/description/sequence_description.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include <functional>
 #include <map>
 
-#include "packer/description_line.h"
+#include "packer/description/description_line.h"
 
 namespace packer {
 

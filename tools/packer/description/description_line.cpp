@@ -1,4 +1,4 @@
-#include "packer/description_line.h"
+#include "packer/description/description_line.h"
 
 #include <algorithm>
 #include <charconv>

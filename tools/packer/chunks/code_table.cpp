@@ -1,4 +1,4 @@
-#include "packer/code_table.h"
+#include "packer/chunks/code_table.h"
 
 #include <algorithm>
 #include <cstring>

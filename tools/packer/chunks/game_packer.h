@@ -4,11 +4,11 @@
 
 #include <vector>
 
-#include "packer/code_table.h"
+#include "packer/chunks/code_table.h"
+#include "packer/chunks/resource_numbers.h"
+#include "packer/chunks/texture_pages.h"
 #include "packer/data_writer.h"
 #include "packer/game_builder.h"
-#include "packer/resource_numbers.h"
-#include "packer/texture_pages.h"
 
 namespace packer {
 

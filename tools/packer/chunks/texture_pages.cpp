@@ -1,4 +1,4 @@
-#include "packer/texture_pages.h"
+#include "packer/chunks/texture_pages.h"
 
 #include <algorithm>
 #include <limits>

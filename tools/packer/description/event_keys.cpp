@@ -1,4 +1,4 @@
-#include "packer/event_keys.h"
+#include "packer/description/event_keys.h"
 
 #include <charconv>
 #include <span>

@@ -1,4 +1,4 @@
-#include "packer/description.h"
+#include "packer/description/description.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -8,8 +8,8 @@
 #include <optional>
 
 #include "packer/data_writer.h"
-#include "packer/description_line.h"
-#include "packer/sequence_description.h"
+#include "packer/description/description_line.h"
+#include "packer/description/sequence_description.h"
 
 namespace packer {
 

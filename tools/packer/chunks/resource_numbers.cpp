@@ -1,4 +1,4 @@
-#include "packer/resource_numbers.h"
+#include "packer/chunks/resource_numbers.h"
 
 #include <charconv>
 #include <optional>

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "packer/chunks/game_packer.h"
 #include "packer/font_baker.h"
-#include "packer/game_packer.h"
 #include "packer/vector_data.h"
 #include "sprite/skeleton_payload.h"
 

@@ -1,7 +1,7 @@
 // Rooms: their instances, views and layers, or the backgrounds and tiles of the older kind.
 #include <algorithm>
 
-#include "packer/game_packer.h"
+#include "packer/chunks/game_packer.h"
 
 namespace packer {
 
