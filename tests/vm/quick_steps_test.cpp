@@ -41,6 +41,14 @@ template<class Compute> std::string Outcome(Compute compute) {
 
 RValue Copy(const RValue& value) { return ScopedValue::CopyOf(value).Take(); }
 
+// A script that fails leaves its arguments to the caller.
+ScopedValue RunWith(const RValue& first, const RValue& second) {
+    ScopedValue result, copies[] = {ScopedValue::CopyOf(first), ScopedValue::CopyOf(second)};
+    ArgumentList list{2, copies};
+    Script_Perform(Script_FindByName("run"), GlobalObject, GlobalObject, list.count, result, list);
+    return result;
+}
+
 } // namespace
 
 TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
@@ -94,10 +102,7 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
                     return ScopedValue::Owning(
                         (tried.opcode <= VMOP_SUB ? VM_Arithmetic : VM_Bitwise)(word, left, right));
                 };
-                ASSERT_EQ(Outcome([&] {
-                              return program.Call("run", {Copy(first), Copy(second)});
-                          }),
-                          Outcome(byRules))
+                ASSERT_EQ(Outcome([&] { return RunWith(first, second); }), Outcome(byRules))
                     << Program::TextOf(left) << " " << tried.name << tried.comparison << " "
                     << Program::TextOf(right);
             }
@@ -138,10 +143,7 @@ TEST(QuickSteps, BuiltinsAnswerAndFailAsTheirRoutinesDo) {
                     Function_CallBuiltin(nullptr, nullptr, result, count, id, arguments);
                     return result;
                 };
-                ASSERT_EQ(Outcome([&] {
-                              return program.Call("run", {Copy(first), Copy(second)});
-                          }),
-                          Outcome(byRoutine))
+                ASSERT_EQ(Outcome([&] { return RunWith(first, second); }), Outcome(byRoutine))
                     << name << " " << Program::TextOf(first) << ", " << Program::TextOf(second);
             }
         }
