@@ -3,6 +3,7 @@
 // have played the same inputs in every frame so far.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <map>
 #include <memory>
