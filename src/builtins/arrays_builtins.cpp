@@ -321,7 +321,7 @@ void Sort(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
     RefDynamicArrayOfRValue* array = Resizable("array_sort", args[0]);
     if (!array) return;
     const uint32_t kind = RValue_GetKind(args[1]);
-    if (kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64)
+    if (ValueKind_IsNumber(kind))
         Array_SortBy(*array, args[1], Caller_Object(self), Caller_Object(other));
     else if (kind == VALUE_OBJECT && JS_IsCallable(args[1]))
         Array_SortBy(*array, args[1], args[1].object, args[1].object);

@@ -168,9 +168,7 @@ void ToString(RValue& result, CInstance*, CInstance*, int, RValue* args) {
         RValue_SetStringRecord(result, args[0].string);
         return;
     }
-    std::string text;
-    RValue_AppendAsText(text, args[0]);
-    RValue_SetString(result, text.c_str());
+    RValue_SetString(result, RValue_AsText(args[0]).c_str());
 }
 
 // With at least `total` characters before the point. Texts stay as they are.

@@ -22,12 +22,6 @@ void Is(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 
 template<ValueKind Kind> bool OfKind(const RValue& value) { return value.kind == Kind; }
 
-bool IsPlainNumber(const RValue& value) {
-    const uint32_t kind = RValue_GetKind(value);
-    return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64;
-}
-bool IsNumeric(const RValue& value) { return IsPlainNumber(value) || RValue_GetKind(value) == VALUE_BOOL; }
-
 bool IsStruct(const RValue& value) {
     return value.kind == VALUE_OBJECT && value.object && value.object->objectKind != OBJECT_INSTANCE;
 }
@@ -36,7 +30,7 @@ bool IsMethod(const RValue& value) { return value.kind == VALUE_OBJECT && JS_IsC
 bool IsMatrix(const RValue& value) {
     if (RValue_GetKind(value) == VALUE_VEC44) return true;
     if (RValue_GetKind(value) != VALUE_ARRAY || !value.array || value.array->length != 16) return false;
-    return std::all_of(value.array->items, value.array->items + 16, IsPlainNumber);
+    return std::all_of(value.array->items, value.array->items + 16, RValue_IsNumber);
 }
 
 // 0 for what is no number, without an error.
@@ -118,7 +112,7 @@ constexpr BuiltinRow TABLE[] = {
     {"is_vec4", Is<OfKind<VALUE_VEC4>>, 1},
     {"is_int64", Is<OfKind<VALUE_INT64>>, 1},
     {"is_bool", Is<OfKind<VALUE_BOOL>>, 1},
-    {"is_numeric", Is<IsNumeric>, 1},
+    {"is_numeric", Is<RValue_IsNumeric>, 1},
     {"is_struct", Is<IsStruct>, 1},
     {"is_method", Is<IsMethod>, 1},
     {"is_matrix", Is<IsMatrix>, 1},

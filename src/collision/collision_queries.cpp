@@ -251,8 +251,7 @@ namespace {
 class Walk {
   public:
     Walk(CInstance& instance, float direction, float maxDistance, bool all)
-        : instance(instance), all(all),
-          steps(maxDistance > 0 ? Real_ToInt32(std::nearbyint(maxDistance)) : 1000) {
+        : instance(instance), all(all), steps(maxDistance > 0 ? Real_RoundToInt32(maxDistance) : 1000) {
         const float angle = Degrees_ToRadians(direction);
         stepX = std::cos(angle);
         stepY = -std::sin(angle);

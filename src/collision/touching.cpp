@@ -10,8 +10,6 @@
 
 namespace {
 
-int32_t RoundToInt(float number) { return Real_ToInt32(std::nearbyint(number)); }
-
 MaskPose GetMaskPose(const CInstance& instance) {
     return {.frame = Real_ToInt32(instance.image_index),
             .box = Instance_GetBox(instance),
@@ -68,7 +66,8 @@ bool CInstance::CollidePoint(float pointX, float pointY, bool precise) {
     if (!precise || !sprite->precise) return true;
     if (CSkeletonInstance* pose = GetSkeletonInstance())
         return pose->CollidePoint(SkeletonPose(*this), pointX, pointY);
-    return sprite->CollidePoint(RoundPosition(GetMaskPose(*this)), RoundToInt(pointX), RoundToInt(pointY));
+    return sprite->CollidePoint(RoundPosition(GetMaskPose(*this)), Real_RoundToInt32(pointX),
+                                Real_RoundToInt32(pointY));
 }
 
 bool CInstance::CollideRectangle(float x1, float y1, float x2, float y2, bool precise) {
@@ -119,8 +118,9 @@ bool CInstance::CollideLine(float startX, float startY, float endX, float endY, 
     if (!precise || !Has(INSTANCE_PRECISE)) return true;
     if (CSkeletonInstance* pose = GetSkeletonInstance())
         return pose->CollideLine(SkeletonPose(*this), segment.x1, segment.y1, segment.x2, segment.y2);
-    return sprite->CollideLine(RoundPosition(GetMaskPose(*this)), RoundToInt(segment.x1),
-                               RoundToInt(segment.y1), RoundToInt(segment.x2), RoundToInt(segment.y2));
+    return sprite->CollideLine(RoundPosition(GetMaskPose(*this)), Real_RoundToInt32(segment.x1),
+                               Real_RoundToInt32(segment.y1), Real_RoundToInt32(segment.x2),
+                               Real_RoundToInt32(segment.y2));
 }
 
 // --- ellipse -----------------------------------------------------------------------------------------------

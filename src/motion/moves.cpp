@@ -87,8 +87,6 @@ struct Range {
     }
 };
 
-int32_t Round(float value) { return Real_ToInt32(std::nearbyint(value)); }
-
 } // namespace
 
 void Motion_MoveRandom(CInstance& instance, int32_t horizontalSnap, int32_t verticalSnap) {
@@ -98,10 +96,10 @@ void Motion_MoveRandom(CInstance& instance, int32_t horizontalSnap, int32_t vert
     Range across = {0, width}, along = {0, height};
     if (instance.HasShape()) { // which must fit into the room
         if (instance.Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(&instance, true);
-        across = {Round(instance.x - instance.bbox_left),
-                  Round(static_cast<float>(width) + instance.x - instance.bbox_right)};
-        along = {Round(instance.y - instance.bbox_top),
-                 Round(static_cast<float>(height) + instance.y - instance.bbox_bottom)};
+        across = {Real_RoundToInt32(instance.x - instance.bbox_left),
+                  Real_RoundToInt32(static_cast<float>(width) + instance.x - instance.bbox_right)};
+        along = {Real_RoundToInt32(instance.y - instance.bbox_top),
+                 Real_RoundToInt32(static_cast<float>(height) + instance.y - instance.bbox_bottom)};
     }
     for (int tries = 0; tries < MOST_TRIES; ++tries) {
         const float x = across.Pick(horizontalSnap), y = along.Pick(verticalSnap);

@@ -217,7 +217,7 @@ void Exception_ReportUncaught(const RValue& value) {
 void Exception_SetUnhandledHandler(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     RValue handler = args[0];
     const uint32_t kind = RValue_GetKind(handler);
-    if (kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL) {
+    if (RValue_IsNumeric(handler)) {
         if (!Function_BindId(handler)) return;
     } else if (kind != VALUE_UNDEFINED && !RValue_GetMethod(handler)) {
         Error_Raise("argument needs to be callable");

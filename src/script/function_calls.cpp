@@ -42,11 +42,6 @@ void RunRoutine(BuiltinRoutine routine, RValue& result, CInstance* self, CInstan
     if (ExceptionInFlight.unwinding && !wasUnwinding) VM_LeaveEngineCode();
 }
 
-bool IsNumber(const RValue& value) {
-    const uint32_t kind = RValue_GetKind(value);
-    return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL;
-}
-
 // What a function object or method value sees as self.
 WZObjectBase* SelfOfCall(const CScriptRef& method, WZObjectBase* self) {
     const bool bound = RValue_GetKind(method.boundSelf) == VALUE_OBJECT && method.boundSelf.object;
@@ -110,7 +105,7 @@ bool Function_BindId(RValue& function) {
 RValue& Script_CallMethod(WZObjectBase* self, WZObjectBase* other, RValue& result, int argc,
                           const RValue& calleeOrId, RValue** args) {
     RValue callee = calleeOrId;
-    if (IsNumber(callee)) Function_BindId(callee);
+    if (RValue_IsNumeric(callee)) Function_BindId(callee);
     CScriptRef* method = RValue_GetMethod(callee);
     if (!method) {
         Error_Raise("argument is not a method, unable to call");

@@ -9,13 +9,6 @@
 
 namespace {
 
-// Anything can be drawn as text.
-std::string TextOf(const RValue& value) {
-    std::string text;
-    RValue_AppendAsText(text, value);
-    return text;
-}
-
 float Number(const RValue* args, int index) { return Arg_GetFloat(args, index); }
 
 LineRules Lines(const RValue* args, int first) {
@@ -35,32 +28,33 @@ TextColours Colours(const RValue* args, int first) {
 // --- drawing -----------------------------------------------------------------------------------------------
 
 void draw_text(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_Draw(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str());
+    Text_Draw(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str());
 }
 void draw_text_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_Draw(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), Lines(args, 3));
+    Text_Draw(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), Lines(args, 3));
 }
 void draw_text_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawColour(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), {}, Colours(args, 3));
+    Text_DrawColour(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), {}, Colours(args, 3));
 }
 void draw_text_ext_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawColour(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), Lines(args, 3),
+    Text_DrawColour(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), Lines(args, 3),
                     Colours(args, 5));
 }
 void draw_text_transformed(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawTransformed(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), {}, Transform(args, 3));
+    Text_DrawTransformed(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), {},
+                         Transform(args, 3));
 }
 void draw_text_ext_transformed(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawTransformed(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), Lines(args, 3),
+    Text_DrawTransformed(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), Lines(args, 3),
                          Transform(args, 5));
 }
 void draw_text_transformed_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawTransformedColour(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), {},
+    Text_DrawTransformedColour(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(), {},
                                Transform(args, 3), Colours(args, 6));
 }
 void draw_text_ext_transformed_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Text_DrawTransformedColour(Number(args, 0), Number(args, 1), TextOf(args[2]).c_str(), Lines(args, 3),
-                               Transform(args, 5), Colours(args, 8));
+    Text_DrawTransformedColour(Number(args, 0), Number(args, 1), RValue_AsText(args[2]).c_str(),
+                               Lines(args, 3), Transform(args, 5), Colours(args, 8));
 }
 
 // Names to the left, scores to the right.
@@ -77,16 +71,16 @@ void draw_highscore(int32_t left, int32_t top, int32_t right, int32_t bottom) {
 // --- measuring ---------------------------------------------------------------------------------------------
 
 void string_width(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Text_Width(TextOf(args[0]).c_str()));
+    result = RValue::Real(Text_Width(RValue_AsText(args[0]).c_str()));
 }
 void string_width_ext(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Text_Width(TextOf(args[0]).c_str(), Arg_GetInt32(args, 2)));
+    result = RValue::Real(Text_Width(RValue_AsText(args[0]).c_str(), Arg_GetInt32(args, 2)));
 }
 void string_height(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Text_Height(TextOf(args[0]).c_str()));
+    result = RValue::Real(Text_Height(RValue_AsText(args[0]).c_str()));
 }
 void string_height_ext(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Text_Height(TextOf(args[0]).c_str(), Lines(args, 1)));
+    result = RValue::Real(Text_Height(RValue_AsText(args[0]).c_str(), Lines(args, 1)));
 }
 
 // --- font and alignment ------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 // instructions and the script-object semantics have rules of their own (properties.h).
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #ifdef __x86_64__
 #include <emmintrin.h>
@@ -35,3 +36,5 @@ inline int32_t Real_ToInt32(double number) {
     return number > -0x1p31 - 1 && number < 0x1p31 ? static_cast<int32_t>(number) : INT32_MIN;
 }
 #endif
+// To the nearest whole number; a half goes to the even one.
+inline int32_t Real_RoundToInt32(double number) { return Real_ToInt32(std::nearbyint(number)); }

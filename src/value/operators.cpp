@@ -9,11 +9,6 @@
 
 namespace {
 
-bool IsNumber(const RValue& value) {
-    uint32_t kind = RValue_GetKind(value);
-    return kind == VALUE_REAL || kind == VALUE_BOOL || kind == VALUE_INT32 || kind == VALUE_INT64;
-}
-
 void BecomeReal(RValue& value, double number) {
     value.real = number;
     value.kind = VALUE_REAL;
@@ -88,7 +83,7 @@ RValue& RValue::operator-=(const RValue& right) {
 
 RValue& RValue::operator*=(const RValue& right) {
     uint32_t rightKind = RValue_GetKind(right);
-    if (IsNumber(*this) && rightKind == VALUE_STRING) {
+    if (RValue_IsNumeric(*this) && rightKind == VALUE_STRING) {
         RValue_RepeatString(*this, right);
         return *this;
     }

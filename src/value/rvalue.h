@@ -89,6 +89,15 @@ static_assert(sizeof(RValue) == 16);
 
 inline uint32_t RValue_GetKind(const RValue& value) { return value.kind & VALUE_KIND_MASK; }
 
+inline bool ValueKind_IsNumber(uint32_t kind) {
+    return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64;
+}
+inline bool RValue_IsNumber(const RValue& value) { return ValueKind_IsNumber(RValue_GetKind(value)); }
+// A number or a bool.
+inline bool RValue_IsNumeric(const RValue& value) {
+    return RValue_IsNumber(value) || RValue_GetKind(value) == VALUE_BOOL;
+}
+
 namespace value_detail {
 // Kind sets as bits by the low five bits of the kind word, where an unset value is bit 31.
 constexpr uint32_t REFERENCES = 1u << VALUE_STRING | 1u << VALUE_ARRAY | 1u << VALUE_OBJECT;

@@ -278,14 +278,9 @@ const VMStep* VM_CallExtensionStep(VMExecFrame& frame, const VMStep* step) {
 
 namespace {
 
-bool IsNumber(const RValue& value) {
-    const uint32_t kind = RValue_GetKind(value);
-    return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL;
-}
-
 // Makes a number that names a function a method value.
 void BindNumber(ScopedValue& callee) {
-    if (IsNumber(callee)) Function_BindId(callee);
+    if (RValue_IsNumeric(callee)) Function_BindId(callee);
 }
 
 void ReportNoMethod(const RValue& callee) {

@@ -3,8 +3,8 @@
 
 #include "host/fakes/fake_dialogs.h"
 #include "host/os/process.h"
-#include "script/builtin_tables.h"
 #include "script/errors.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "script/methods.h"
 #include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"

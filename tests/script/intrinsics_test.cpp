@@ -1,4 +1,4 @@
-#include "script/builtin_tables.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "script/methods.h"
 #include "script/script_world.h"
 #include "script/variables.h"

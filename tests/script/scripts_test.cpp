@@ -1,5 +1,5 @@
-#include "script/builtin_tables.h"
 #include "script/code.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "script/methods.h"
 #include "script/script_world.h"
 #include "script/variables.h"

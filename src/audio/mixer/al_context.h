@@ -13,6 +13,7 @@
 #include "audio/mixer/al.h"
 #include "core/memory_manager.h"
 #include "core/threads.h"
+#include "core/vector3.h"
 
 namespace WZOpenAL {
 
@@ -22,10 +23,6 @@ using ChannelGains = std::array<float, MOST_OUTPUT_CHANNELS>;
 // Positions in a buffer have this many bits below the whole frame.
 constexpr int FRACTION_BITS = 14;
 constexpr uint64_t ONE_FRAME = 1 << FRACTION_BITS;
-
-struct ALVector {
-    float x = 0, y = 0, z = 0;
-};
 
 struct ALBuffer : EngineObject {
     ALname name = 0;
@@ -65,7 +62,7 @@ struct ALSource : EngineObject {
     float coneInnerAngle = 360, coneOuterAngle = 360, coneOuterGain = 0;
     float referenceDistance = 1, maxDistance = FLT_MAX, rolloffFactor = 1, dopplerFactor = 1;
     int32_t distanceModel = AL_INVERSE_DISTANCE_CLAMPED;
-    ALVector location, velocity, direction;
+    Vector3 location, velocity, direction;
     bool relative = false, noPanning = false;
 
     // Of the last mix.
@@ -76,8 +73,8 @@ struct ALSource : EngineObject {
 };
 
 struct ALListener {
-    ALVector position, velocity;
-    ALVector at{0, 0, -1}, up{0, 1, 0};
+    Vector3 position, velocity;
+    Vector3 at{0, 0, -1}, up{0, 1, 0};
     float gain = 1;
 };
 

@@ -76,31 +76,27 @@ SpeakerLayout ALu_BuildPanning(int channels) {
 
 namespace {
 
-float Dot(ALVector a, ALVector b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-float Length(ALVector vector) { return std::sqrt(Dot(vector, vector)); }
-ALVector Scaled(ALVector vector, float by) { return {vector.x * by, vector.y * by, vector.z * by}; }
-ALVector Cross(ALVector a, ALVector b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-ALVector Normalised(ALVector vector) {
+float Length(Vector3 vector) { return std::sqrt(Vector_Dot(vector, vector)); }
+Vector3 Scaled(Vector3 vector, float by) { return {vector.x * by, vector.y * by, vector.z * by}; }
+Vector3 Normalised(Vector3 vector) {
     const float length = Length(vector);
     return length > 0 ? Scaled(vector, 1 / length) : vector;
 }
 
 // The listener stands at the origin and looks along -z, with +x to the right.
 struct ListenerSpace {
-    ALVector position, direction, velocity, listenerVelocity;
+    Vector3 position, direction, velocity, listenerVelocity;
 };
 
 ListenerSpace ToListenerSpace(const ALSource& source, const ALListener& listener) {
     if (source.relative) return {source.location, source.direction, source.velocity, {}};
-    const ALVector ahead = Normalised(listener.at), up = Normalised(listener.up);
-    const ALVector right = Normalised(Cross(ahead, up));
-    const auto turned = [&](ALVector vector) {
-        return ALVector{Dot(right, vector), Dot(up, vector), -Dot(ahead, vector)};
+    const Vector3 ahead = Normalised(listener.at), up = Normalised(listener.up);
+    const Vector3 right = Normalised(Vector_Cross(ahead, up));
+    const auto turned = [&](Vector3 vector) {
+        return Vector3{Vector_Dot(right, vector), Vector_Dot(up, vector), -Vector_Dot(ahead, vector)};
     };
-    const ALVector offset = {source.location.x - listener.position.x, source.location.y - listener.position.y,
-                             source.location.z - listener.position.z};
+    const Vector3 offset = {source.location.x - listener.position.x, source.location.y - listener.position.y,
+                            source.location.z - listener.position.z};
     return {turned(offset), turned(source.direction), turned(source.velocity), turned(listener.velocity)};
 }
 
@@ -139,10 +135,10 @@ float Attenuation(const ALSource& source, float distance) {
     }
 }
 
-float ConeGain(const ALSource& source, ALVector toListener, ALVector direction) {
+float ConeGain(const ALSource& source, Vector3 toListener, Vector3 direction) {
     const float inner = source.coneInnerAngle, outer = source.coneOuterAngle;
     if (inner > 180 && outer > 180) return 1; // no angle is that wide
-    const float cosine = std::clamp(Dot(toListener, Normalised(direction)), -1.0f, 1.0f);
+    const float cosine = std::clamp(Vector_Dot(toListener, Normalised(direction)), -1.0f, 1.0f);
     const auto angle = static_cast<float>(std::acos(cosine) * DEGREES);
     if (angle > outer) return source.coneOuterGain;
     return angle > inner ? 1 + (source.coneOuterGain - 1) * (angle - inner) / (outer - inner) : 1;
@@ -168,7 +164,7 @@ int ALu_PanTableIndex(float ahead, float right) {
 }
 
 // `position` is at most 1 long. The nearer it is, the more of the sound comes from all around.
-ChannelGains Pan(const SpeakerLayout& layout, ALVector position) {
+ChannelGains Pan(const SpeakerLayout& layout, Vector3 position) {
     const ChannelGains& directed = layout.panning[ALu_PanTableIndex(-position.z, position.x)];
     const float share = std::sqrt(position.x * position.x + position.z * position.z);
     const float ambient = (1 - share) / std::sqrt(static_cast<float>(layout.Channels()));
@@ -184,7 +180,7 @@ SourceGains ALu_ComputeSourceGains(const ALSource& source, const ALListener& lis
                                    const SpeakerLayout& layout) {
     const ListenerSpace space = ToListenerSpace(source, listener);
     const float distance = Length(space.position);
-    const ALVector toListener = Normalised(Scaled(space.position, -1));
+    const Vector3 toListener = Normalised(Scaled(space.position, -1));
     const float wanted =
         source.targetGain * Attenuation(source, distance) * ConeGain(source, toListener, space.direction);
     const float gain = std::max(std::min(wanted, source.maxGain), source.minGain) * listener.gain;
@@ -193,8 +189,8 @@ SourceGains ALu_ComputeSourceGains(const ALSource& source, const ALListener& lis
     if (source.noPanning) {
         gains.channels.fill(1);
     } else {
-        gains.dopplerRatio = DopplerRatio(source.dopplerFactor, Dot(toListener, space.velocity),
-                                          Dot(toListener, space.listenerVelocity));
+        gains.dopplerRatio = DopplerRatio(source.dopplerFactor, Vector_Dot(toListener, space.velocity),
+                                          Vector_Dot(toListener, space.listenerVelocity));
         const float reach = std::max(distance, source.referenceDistance);
         gains.channels = Pan(layout, reach > 0 ? Scaled(space.position, 1 / reach) : space.position);
     }

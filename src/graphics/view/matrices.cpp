@@ -13,12 +13,6 @@ namespace {
 std::array<Matrix, MatrixCount> matrices = {IdentityMatrix, IdentityMatrix, IdentityMatrix, IdentityMatrix,
                                             IdentityMatrix};
 
-float Dot(Vector3 a, Vector3 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
-
-Vector3 Cross(Vector3 a, Vector3 b) {
-    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-}
-
 void UpdateProducts() {
     Matrix_Multiply(matrices[matrixWorldView], matrices[matrixWorld], matrices[matrixView]);
     Matrix_Multiply(matrices[matrixWorldViewProjection], matrices[matrixWorldView],
@@ -69,16 +63,31 @@ void Matrix_Multiply(Matrix& out, const Matrix& first, const Matrix& second) {
 }
 
 Vector3 Vector_Normalise(Vector3 vector) {
-    float length = std::sqrt(Dot(vector, vector));
+    float length = std::sqrt(Vector_Dot(vector, vector));
     if (length == 0) return {};
     return {vector.x / length, vector.y / length, vector.z / length};
 }
 
 void Matrix_BuildLookAt(Matrix& out, Vector3 eye, Vector3 target, Vector3 up) {
     Vector3 z = Vector_Normalise({target.x - eye.x, target.y - eye.y, target.z - eye.z});
-    Vector3 x = Vector_Normalise(Cross(Vector_Normalise(up), z));
-    Vector3 y = Vector_Normalise(Cross(z, x));
-    out = {x.x, y.x, z.x, 0, x.y, y.y, z.y, 0, x.z, y.z, z.z, 0, -Dot(x, eye), -Dot(y, eye), -Dot(z, eye), 1};
+    Vector3 x = Vector_Normalise(Vector_Cross(Vector_Normalise(up), z));
+    Vector3 y = Vector_Normalise(Vector_Cross(z, x));
+    out = {x.x,
+           y.x,
+           z.x,
+           0,
+           x.y,
+           y.y,
+           z.y,
+           0,
+           x.z,
+           y.z,
+           z.z,
+           0,
+           -Vector_Dot(x, eye),
+           -Vector_Dot(y, eye),
+           -Vector_Dot(z, eye),
+           1};
 }
 
 void Matrix_BuildOrtho(Matrix& out, float width, float height, float near, float far) {

@@ -5,12 +5,10 @@
 
 #include <array>
 
+#include "core/vector3.h"
+
 using Matrix = std::array<float, 16>; // row by row
 constexpr Matrix IdentityMatrix{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-
-struct Vector3 {
-    float x = 0, y = 0, z = 0;
-};
 
 // Scripts name the first three by these numbers.
 enum MatrixKind : int {

@@ -44,8 +44,6 @@ PortFactors GetPortFactors(Bars bars) {
             float(ApplicationSurface.height) / height / ViewPortScale.y};
 }
 
-int Round(float number) { return Real_ToInt32(std::nearbyint(number)); }
-
 bool Contains(float left, float top, float width, float height, float x, float y) {
     return x >= left && x < left + width && y >= top && y < top + height;
 }
@@ -104,15 +102,15 @@ void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) 
     float viewX = float(portX) * view.width / port.portWidth,
           viewY = float(portY) * view.height / port.portHeight;
     if (std::abs(view.angle) < 0.0001f) {
-        outX = Round(view.x + viewX);
-        outY = Round(view.y + viewY);
+        outX = Real_RoundToInt32(view.x + viewX);
+        outY = Real_RoundToInt32(view.y + viewY);
         return;
     }
     float turn = -view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
     float centreX = view.x + view.width / 2, centreY = view.y + view.height / 2;
     float fromX = viewX - view.width / 2, fromY = viewY - view.height / 2;
-    outX = Round(cosine * fromX + centreX + sine * fromY);
-    outY = Round(centreY - sine * fromX + cosine * fromY);
+    outX = Real_RoundToInt32(cosine * fromX + centreX + sine * fromY);
+    outY = Real_RoundToInt32(centreY - sine * fromX + cosine * fromY);
 }
 
 int Window_ViewMouseGetX(uint32_t view) {
@@ -174,8 +172,8 @@ int Window_ViewsMouseGetY(int device) { return RoomMouse(device).y; }
 // --- out of the room --------------------------------------------------------------------------------------
 
 void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& outY) {
-    outX = Round(x);
-    outY = Round(y);
+    outX = Real_RoundToInt32(x);
+    outY = Real_RoundToInt32(y);
     if (index >= ViewPortCount) return;
     const ViewPortRecord& port = ports[index];
     const ViewRectangle& view = port.view;
@@ -191,14 +189,14 @@ void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& out
     float acrossX = (x - view.x) * port.portWidth / view.width,
           acrossY = (y - view.y) * port.portHeight / view.height;
     if (std::abs(view.angle) < 0.01f) {
-        outX = Round(port.portX + acrossX);
-        outY = Round(port.portY + acrossY);
+        outX = Real_RoundToInt32(port.portX + acrossX);
+        outY = Real_RoundToInt32(port.portY + acrossY);
         return;
     }
     float turn = view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
     float fromX = acrossX - port.portWidth / 2, fromY = acrossY - port.portHeight / 2;
-    outX = Round(cosine * fromX + port.portX + port.portWidth / 2 + sine * fromY);
-    outY = Round(port.portY + port.portHeight / 2 - sine * fromX + cosine * fromY);
+    outX = Real_RoundToInt32(cosine * fromX + port.portX + port.portWidth / 2 + sine * fromY);
+    outY = Real_RoundToInt32(port.portY + port.portHeight / 2 - sine * fromX + cosine * fromY);
 }
 
 // --- the picture in the window ----------------------------------------------------------------------------

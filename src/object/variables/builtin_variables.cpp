@@ -115,9 +115,7 @@ bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const R
 
 // --- values ------------------------------------------------------------------------------------------------
 
-int32_t VariableValue_Round(const RValue& value) {
-    return Real_ToInt32(std::nearbyint(RValue_GetReal(value)));
-}
+int32_t VariableValue_Round(const RValue& value) { return Real_RoundToInt32(RValue_GetReal(value)); }
 bool VariableValue_IsOneOrMore(const RValue& value) { return VariableValue_Round(value) >= 1; }
 bool VariableValue_IsNonZero(const RValue& value) {
     return std::nearbyint(static_cast<float>(RValue_GetReal(value))) != 0;

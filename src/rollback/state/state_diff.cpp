@@ -19,11 +19,6 @@ using std::string, std::to_string;
 // Enough of an address to see whether there is one.
 unsigned Address(const void* pointer) { return pointer ? unsigned(reinterpret_cast<uintptr_t>(pointer)) : 0; }
 
-bool IsNumber(const RValue& value) {
-    const uint32_t kind = RValue_GetKind(value);
-    return kind == VALUE_REAL || kind == VALUE_BOOL || kind == VALUE_INT32 || kind == VALUE_INT64;
-}
-
 // As method_get_self answers.
 RValue SelfOf(const WZObjectBase& method) {
     const RValue& self = static_cast<const CScriptRef&>(method).boundSelf;
@@ -119,15 +114,16 @@ void StateDiff::CompareValues(const string& name, const RValue& base, const RVal
     const bool sameKind = !Differ<int>("kind of rvalues of " + name, kind, RValue_GetKind(rollback));
     switch (kind) {
     case VALUE_REAL:
-        if (IsNumber(rollback)) Differ(name, float(base.real), float(RValue_ToReal(rollback)));
+        if (RValue_IsNumeric(rollback)) Differ(name, float(base.real), float(RValue_ToReal(rollback)));
         return;
     case VALUE_INT32:
     case VALUE_BOOL:
-        if (IsNumber(rollback)) Differ(name, RValue_ToInt32(base), RValue_ToInt32(rollback));
+        if (RValue_IsNumeric(rollback)) Differ(name, RValue_ToInt32(base), RValue_ToInt32(rollback));
         return;
     case VALUE_PTR:
     case VALUE_INT64:
-        Differ<uint64_t>(name, base.int64, IsNumber(rollback) ? RValue_ToInt64(rollback) : rollback.int64);
+        Differ<uint64_t>(name, base.int64,
+                         RValue_IsNumeric(rollback) ? RValue_ToInt64(rollback) : rollback.int64);
         return;
     case VALUE_STRING:
         if (string(RValue_GetText(base)) != RValue_GetText(rollback))

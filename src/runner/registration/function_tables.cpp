@@ -17,7 +17,7 @@
 #include "rollback/builtin_tables.h"
 #include "room/builtin_tables.h"
 #include "runner/builtin_tables.h"
-#include "script/builtin_tables.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "sequence/builtin_tables.h"
 #include "skeleton/builtin_tables.h"
 #include "sprite/builtin_tables.h"

@@ -1,8 +1,8 @@
 // The call stack as texts, for exceptions and for game code.
 #include <algorithm>
 
-#include "script/builtin_tables.h"
 #include "script/errors.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"

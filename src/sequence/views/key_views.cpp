@@ -43,10 +43,8 @@ void WriteEvents(CMessageEventKey& key, const RValue& value, int index) {
 RValue ReadCurve(CCurveTrackKey& key) { return View_ToValue(key.GetCurve()); }
 
 void WriteCurve(CCurveTrackKey& key, const RValue& value) {
-    const uint32_t kind = RValue_GetKind(value);
-    const bool isNumber = kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64;
     CAnimCurve* curve =
-        isNumber ? AnimCurve_Get(RValue_ToInt32(value)) : RValue_GetObjectOf<CAnimCurve>(value);
+        RValue_IsNumber(value) ? AnimCurve_Get(RValue_ToInt32(value)) : RValue_GetObjectOf<CAnimCurve>(value);
     if (curve)
         key.SetCurve(curve);
     else if (!AnimCurve_Exists(key.curveIndex))

@@ -25,10 +25,9 @@ void sprite_set_nineslice(RValue& result, CInstance*, CInstance*, int argc, RVal
     if (!sprite) return;
     const RValue& settings = args[1];
     const uint32_t kind = RValue_GetKind(settings);
-    const bool isNumber = kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64;
     if (kind == VALUE_OBJECT && settings.object && settings.object->objectKind == OBJECT_NINE_SLICE)
         sprite->SetNineSlice(static_cast<CNineSliceData*>(settings.object));
-    else if (isNumber && Arg_GetReal(args, 1) == -1)
+    else if (RValue_IsNumber(settings) && Arg_GetReal(args, 1) == -1)
         sprite->SetNineSlice(nullptr);
     else
         OutputConsole.Output(

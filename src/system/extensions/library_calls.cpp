@@ -147,10 +147,7 @@ void DLL_ForgetFunctions() { Functions.clear(); }
 namespace {
 
 double NumberIn(const RValue* args, int index) {
-    const uint32_t kind = RValue_GetKind(args[index]);
-    const bool isNumber =
-        kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL;
-    return isNumber ? Arg_GetReal(args, index) : 0;
+    return RValue_IsNumeric(args[index]) ? Arg_GetReal(args, index) : 0;
 }
 
 // A pointer passes for a text: that is how libraries get at the bytes of a buffer.

@@ -18,8 +18,6 @@ constexpr double NOT_A_NUMBER = std::numeric_limits<double>::quiet_NaN();
 constexpr double INFINITE = std::numeric_limits<double>::infinity();
 constexpr double TWO_TO_32 = 4294967296.0;
 
-bool IsNumber(uint32_t kind) { return kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64; }
-
 double NumberOf(const RValue& value) {
     switch (RValue_GetKind(value)) {
     case VALUE_INT32:
@@ -32,8 +30,8 @@ double NumberOf(const RValue& value) {
 }
 
 bool IsPrimitive(uint32_t kind) {
-    return IsNumber(kind) || kind == VALUE_STRING || kind == VALUE_UNDEFINED || kind == VALUE_NULL ||
-           kind == VALUE_BOOL;
+    return ValueKind_IsNumber(kind) || kind == VALUE_STRING || kind == VALUE_UNDEFINED ||
+           kind == VALUE_NULL || kind == VALUE_BOOL;
 }
 
 } // namespace
@@ -43,7 +41,7 @@ bool IsPrimitive(uint32_t kind) {
 int JS_ObjectToPrimitive(WZObjectBase* object, RValue& out, uint32_t hint) {
     if (!object) return JS_FAILED;
     const bool isDate = object->className && std::strcmp(object->className, "Date") == 0;
-    const bool textFirst = hint == VALUE_STRING || (!IsNumber(hint) && isDate);
+    const bool textFirst = hint == VALUE_STRING || (!ValueKind_IsNumber(hint) && isDate);
     for (const char* name : {textFirst ? "toString" : "valueOf", textFirst ? "valueOf" : "toString"}) {
         ScopedValue function;
         JS_GetValue(object, function, name);
@@ -278,8 +276,8 @@ int ConvertToPrimitive(RValue& out, const Side& side) {
 int JS_AbstractEquals(RValue& out, const RValue& left, const RValue& right) {
     const uint32_t leftKind = RValue_GetKind(left);
     const uint32_t rightKind = RValue_GetKind(right);
-    const bool leftIsNumber = IsNumber(leftKind);
-    const bool rightIsNumber = IsNumber(rightKind);
+    const bool leftIsNumber = ValueKind_IsNumber(leftKind);
+    const bool rightIsNumber = ValueKind_IsNumber(rightKind);
     const auto isNothing = [](uint32_t kind) { return kind == VALUE_UNDEFINED || kind == VALUE_NULL; };
     if (leftKind == rightKind || (leftIsNumber && rightIsNumber) ||
         (isNothing(leftKind) && isNothing(rightKind))) {
@@ -314,7 +312,7 @@ int JS_AbstractEquals(RValue& out, const RValue& left, const RValue& right) {
 bool JS_StrictEquals(const RValue& left, const RValue& right) {
     const uint32_t kind = RValue_GetKind(left);
     const uint32_t rightKind = RValue_GetKind(right);
-    const auto hasNumber = [](uint32_t kind) { return IsNumber(kind) || kind == VALUE_BOOL; };
+    const auto hasNumber = [](uint32_t kind) { return ValueKind_IsNumber(kind) || kind == VALUE_BOOL; };
     return (kind == rightKind || (hasNumber(kind) && hasNumber(rightKind))) && AreEqual(left, right, kind);
 }
 

@@ -7,6 +7,11 @@
 
 // Structs run their toString. A container within itself shows as a warning instead of going on for ever.
 void RValue_AppendAsText(std::string& text, const RValue& value);
+inline std::string RValue_AsText(const RValue& value) {
+    std::string text;
+    RValue_AppendAsText(text, value);
+    return text;
+}
 // The same, but undefined is a runtime error.
 void TextBuffer_AppendValue(std::string& text, const RValue& value);
 

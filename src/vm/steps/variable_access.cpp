@@ -298,7 +298,7 @@ bool WriteOfValue(const VMAccess& access, const RValue& value) {
     if (kind == VALUE_OBJECT)
         return !access.target->object ||
                Variable_SetValue(access.target->object, access.id, access.index, value);
-    if (kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64 || kind == VALUE_BOOL)
+    if (RValue_IsNumeric(*access.target))
         return Variable_SetByTarget(RValue_ToInt32(*access.target), access.id, access.index, value);
     if (!BadReferencesIgnored) access.ReportUnresolved();
     return true;

@@ -1,8 +1,8 @@
 // Scripts by name and number, for game code.
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
-#include "script/builtin_tables.h"
 #include "script/errors.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "script/scripts.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"

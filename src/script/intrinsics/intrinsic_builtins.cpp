@@ -4,9 +4,9 @@
 #include "core/consoles.h"
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
-#include "script/builtin_tables.h"
 #include "script/code.h"
 #include "script/errors.h"
+#include "script/intrinsics/builtin_tables.h"
 #include "script/methods.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
@@ -22,12 +22,6 @@
 namespace {
 
 bool IsStruct(const RValue& value) { return RValue_GetKind(value) == VALUE_OBJECT; }
-
-std::string TextOf(const RValue& value) {
-    std::string text;
-    RValue_AppendAsText(text, value);
-    return text;
-}
 
 // --- struct and array literals -----------------------------------------------------------------------------
 
@@ -67,7 +61,7 @@ RValue ConstructorOfScript(CScript& script, int id) {
 
 RValue FindConstructor(const RValue& named) {
     const uint32_t kind = RValue_GetKind(named);
-    if (kind == VALUE_REAL || kind == VALUE_INT32 || kind == VALUE_INT64) {
+    if (ValueKind_IsNumber(kind)) {
         const int id = RValue_ToInt32(named);
         CScript* script = id >= FIRST_SCRIPT_ID ? Script_Get(id - FIRST_SCRIPT_ID) : nullptr;
         if (script) return ConstructorOfScript(*script, id);
@@ -248,9 +242,11 @@ void TypeOf(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 // --- for the compiler's own tests --------------------------------------------------------------------------
 
 void Print(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    DebugConsole.Output("%s", TextOf(args[0]).c_str());
+    DebugConsole.Output("%s", RValue_AsText(args[0]).c_str());
 }
-void Fail(RValue&, CInstance*, CInstance*, int, RValue* args) { Error_Raise("%s", TextOf(args[0]).c_str()); }
+void Fail(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    Error_Raise("%s", RValue_AsText(args[0]).c_str());
+}
 
 constexpr BuiltinRow TABLE[] = {
     {"@@NewZVLObject@@", NewZVLObject, 0},
