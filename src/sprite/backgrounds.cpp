@@ -1,5 +1,6 @@
 #include "sprite/backgrounds.h"
 
+#include "core/directions.h"
 #include "core/game_format.h"
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/textures/page_coordinates.h"
@@ -66,7 +67,7 @@ bool CBackground::DrawGeneral(float left, float top, float partWidth, float part
                               float xScale, float yScale, float angle, uint32_t colour1, uint32_t colour2,
                               uint32_t colour3, uint32_t colour4, float alpha) const {
     return GR_TPE_DrawGeneral(pageEntry, left, top, partWidth, partHeight, x, y, xScale, yScale,
-                              angle * 3.1415927f / 180, colour1, colour2, colour3, colour4, alpha);
+                              Degrees_ToRadians(angle), colour1, colour2, colour3, colour4, alpha);
 }
 
 bool CBackground::DrawPart(float left, float top, float partWidth, float partHeight, float x, float y,

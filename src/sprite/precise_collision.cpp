@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "core/directions.h"
 #include "core/profiler_marks.h"
 #include "sprite/sprites.h"
 #include "value/comparison.h"
@@ -65,7 +66,7 @@ struct PlacedMask {
     }
 
     void Turn(float angle) {
-        const float radians = -angle * 3.1415927f / 180;
+        const float radians = Degrees_ToRadians(-angle);
         sine = std::sin(radians);
         cosine = std::cos(radians);
         // Quarter turns must be exact, or some columns of the mask fall between the pixels of the room.

@@ -70,8 +70,7 @@ template<class Resource> class ResourceTable {
     // A damaged resource leaves its place empty, and the game goes on without it.
     void LoadSlot(int32_t index, uint32_t offset, const ByteReader& file, Loader load) {
         try {
-            ByteReader record = file;
-            record.Seek(offset);
+            ByteReader record = file.At(offset);
             const uint32_t nameOffset = record.ReadUInt32();
             std::string name = nameOffset ? file.TextAt(nameOffset) : "";
             auto resource = std::make_unique<Resource>();

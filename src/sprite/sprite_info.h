@@ -1,5 +1,5 @@
 // Everything about a sprite, as the struct that game code gets from sprite_get_info. Skeletons add their part
-// with the same tools.
+// with the same tools, and fonts describe themselves with them.
 #pragma once
 
 #include <string>

@@ -14,12 +14,6 @@ constexpr int32_t EXTENDED_RECORD = -1; // in the place of the frame count
 enum RecordVersion { WITH_SEQUENCE = 2, WITH_NINE_SLICE = 3 };
 enum CollisionKind { COLLISION_PRECISE = 1, COLLISION_ROTATED = 2 };
 
-ByteReader ReaderAt(const ByteReader& file, uint32_t offset) {
-    ByteReader reader = file;
-    reader.Seek(offset);
-    return reader;
-}
-
 } // namespace
 
 void CSprite::LoadFromChunk(ByteReader record, const ByteReader& file) {
@@ -74,8 +68,8 @@ void CSprite::LoadExtended(ByteReader record, const ByteReader& file, const char
     default:
         record.Fail("there is no such kind of sprite");
     }
-    if (sequenceOffset) LoadSequence(ReaderAt(file, sequenceOffset), file);
-    if (nineSliceOffset) LoadNineSlice(ReaderAt(file, nineSliceOffset));
+    if (sequenceOffset) LoadSequence(file.At(sequenceOffset), file);
+    if (nineSliceOffset) LoadNineSlice(file.At(nineSliceOffset));
 }
 
 // --- pictures ----------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/page_coordinates.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "script/errors.h"
@@ -106,19 +107,7 @@ void sprite_get_uvs(RValue& result, CInstance* self, CInstance*, int, RValue* ar
     const CSprite* sprite = GetSpriteForTexture(args);
     if (!sprite) return;
     if (sprite->type != SPRITE_BITMAP) return Error_Raise("sprite_get_uvs: not supported for vector sprites");
-    std::array<double, 8> uvs = {0, 0, 1, 1, 0, 0, 1, 1};
-    const TPageEntry* entry = TexturePage_FindEntry(sprite->GetFrameTexture(Arg_GetFrame(self, args, 1)));
-    if (const TextureD3D* texture = entry ? GR_Texture_GetTexture(entry->texture) : nullptr) {
-        const double width = texture->width, height = texture->height;
-        uvs = {entry->x / width,
-               entry->y / height,
-               (entry->x + entry->targetWidth) / width,
-               (entry->y + entry->targetHeight) / height,
-               double(entry->xOffset),
-               double(entry->yOffset),
-               double(entry->sourceWidth) / entry->fullWidth,
-               double(entry->sourceHeight) / entry->fullHeight};
-    }
+    const auto uvs = TexturePage_GetUVs(sprite->GetFrameTexture(Arg_GetFrame(self, args, 1)));
     Array_CreateFromReals(result, int(uvs.size()), uvs.data());
 }
 

@@ -44,11 +44,8 @@ void CFontZV::LoadFromChunk(ByteReader record, const ByteReader& file) {
         ascender = record.ReadInt32();
     }
     glyphs.resize(size_t(record.ReadCount(sizeof(uint32_t))));
-    for (FontGlyph& glyph : glyphs) {
-        ByteReader at = file;
-        at.Seek(record.ReadUInt32());
-        glyph = ReadGlyph(at, file);
-    }
+    for (FontGlyph& glyph : glyphs)
+        glyph = ReadGlyph(file.At(record.ReadUInt32()), file);
     FinishGlyphs();
 }
 

@@ -1,17 +1,14 @@
-#include <array>
+#include <span>
 
 #include "core/text/text_encodings.h"
-#include "graphics/textures/texture_objects.h"
-#include "graphics/textures/textures.h"
+#include "graphics/textures/page_coordinates.h"
 #include "script/errors.h"
-#include "script/methods.h"
+#include "sprite/sprite_info.h"
 #include "sprite/sprites.h"
 #include "text/builtin_tables.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
-#include "value/objects/script_object.h"
 #include "value/ref_array.h"
-#include "value/scoped_value.h"
 
 namespace {
 
@@ -113,14 +110,9 @@ CFontZV* FontWithTexture(const RValue* args) {
     return font;
 }
 
-void MakeStruct(RValue& out) {
-    Struct_NewValue(out);
-    Struct_InitAsObject(out);
-}
-
-void AddPosition(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
-    out->AddInt("x", glyph.x + (font.page ? font.page->x : 0), PROPERTY_NORMAL);
-    out->AddInt("y", glyph.y + (font.page ? font.page->y : 0), PROPERTY_NORMAL);
+InfoStruct& AddPosition(InfoStruct& info, const CFontZV& font, const FontGlyph& glyph) {
+    return info.Number("x", glyph.x + (font.page ? font.page->x : 0))
+        .Number("y", glyph.y + (font.page ? font.page->y : 0));
 }
 
 void font_cache_glyph(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -129,8 +121,8 @@ void font_cache_glyph(RValue& result, CInstance*, CInstance*, int, RValue* args)
     const auto character = static_cast<char32_t>(Arg_GetInt32(args, 1));
     const FontGlyph* glyph = font->GetGlyph(character);
     if (!glyph || glyph->character != character) return;
-    MakeStruct(result);
-    AddPosition(result.object, *font, *glyph);
+    InfoStruct position;
+    RValue_CopyConstruct(result, AddPosition(position, *font, *glyph));
 }
 
 void font_get_texture(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -141,66 +133,57 @@ void font_get_texture(RValue& result, CInstance*, CInstance*, int, RValue* args)
 void font_get_uvs(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const CFontZV* font = FontWithTexture(args);
     if (!font) return;
-    std::array<double, 4> uvs = {0, 0, 1, 1};
-    const TPageEntry* page = font->page;
-    if (const TextureD3D* texture = page ? GR_Texture_GetTexture(page->texture) : nullptr) {
-        const double width = texture->width, height = texture->height;
-        uvs = {page->x / width, page->y / height, (page->x + page->targetWidth) / width,
-               (page->y + page->targetHeight) / height};
-    }
-    Array_CreateFromReals(result, int(uvs.size()), uvs.data());
+    constexpr int SIDES = 4; // fonts are not trimmed, so the rest says nothing
+    Array_CreateFromReals(result, SIDES, TexturePage_GetUVs(font->GetTexture()).data());
 }
 
 // --- everything about a font -------------------------------------------------------------------------------
 
-void AddKerning(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
+std::vector<double> ListKerning(const CFontZV& font, const FontGlyph& glyph) {
     std::vector<double> numbers;
-    for (uint32_t i = 0; i < glyph.pairCount; ++i) {
-        const KerningPair& pair = font.Pairs(glyph)[i];
+    for (const KerningPair& pair : std::span(font.Pairs(glyph), glyph.pairCount))
         numbers.insert(numbers.end(), {double(pair.before), double(pair.amount)});
-    }
-    ScopedValue kerning;
-    Array_CreateFromReals(kerning, int(numbers.size()), numbers.data());
-    out->Add("kerning", kerning, PROPERTY_NORMAL);
+    return numbers;
 }
 
-void DescribeGlyph(WZObjectBase* out, const CFontZV& font, const FontGlyph& glyph) {
-    if (font.sprite >= 0) return out->AddInt("char", glyph.frame, PROPERTY_NORMAL);
-    out->AddInt("char", static_cast<int>(glyph.character), PROPERTY_NORMAL);
-    AddPosition(out, font, glyph);
-    out->AddInt("w", glyph.width, PROPERTY_NORMAL);
-    out->AddInt("h", glyph.height, PROPERTY_NORMAL);
-    out->AddInt("shift", glyph.shift, PROPERTY_NORMAL);
-    out->AddInt("offset", glyph.offset, PROPERTY_NORMAL);
-    if (glyph.pairCount) AddKerning(out, font, glyph);
+InfoStruct DescribeGlyph(const CFontZV& font, const FontGlyph& glyph) {
+    InfoStruct info;
+    if (font.sprite >= 0) return info.Number("char", glyph.frame);
+    info.Number("char", glyph.character);
+    AddPosition(info, font, glyph)
+        .Number("w", glyph.width)
+        .Number("h", glyph.height)
+        .Number("shift", glyph.shift)
+        .Number("offset", glyph.offset);
+    if (glyph.pairCount) info.List("kerning", ListKerning(font, glyph), RValue::Real);
+    return info;
+}
+
+InfoStruct DescribeGlyphs(const CFontZV& font) {
+    InfoStruct glyphs;
+    for (const FontGlyph& glyph : font.Glyphs()) {
+        char name[5] = "";
+        char* end = name;
+        UTF8_Encode(end, static_cast<int32_t>(glyph.character));
+        glyphs.Value(name, DescribeGlyph(font, glyph));
+    }
+    return glyphs;
 }
 
 void font_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const CFontZV* font = FontFrom(args);
     if (!font) return;
-    MakeStruct(result);
-    WZObjectBase* out = result.object;
-    out->AddInt("ascenderOffset", font->ascenderOffset, PROPERTY_NORMAL);
-    out->AddInt("ascender", font->ascender, PROPERTY_NORMAL);
-    out->AddReal("size", font->size, PROPERTY_NORMAL);
-    out->AddInt("spriteIndex", font->sprite, PROPERTY_NORMAL);
-    out->AddInt("texture", font->GetTextureId(), PROPERTY_NORMAL);
-    out->AddString("name", font->faceName.c_str(), PROPERTY_NORMAL);
-    out->AddBool("bold", font->bold, PROPERTY_NORMAL);
-    out->AddBool("italic", font->italic, PROPERTY_NORMAL);
-
-    ScopedValue glyphs;
-    MakeStruct(glyphs);
-    for (const FontGlyph& glyph : font->Glyphs()) {
-        char name[5] = "";
-        char* end = name;
-        UTF8_Encode(end, static_cast<int32_t>(glyph.character));
-        ScopedValue described;
-        MakeStruct(described);
-        DescribeGlyph(described.object, *font, glyph);
-        glyphs.object->AddObject(name, described.object, PROPERTY_NORMAL);
-    }
-    out->AddObject("glyphs", glyphs.object, PROPERTY_NORMAL);
+    InfoStruct info;
+    info.Number("ascenderOffset", font->ascenderOffset)
+        .Number("ascender", font->ascender)
+        .Number("size", font->size)
+        .Number("spriteIndex", font->sprite)
+        .Number("texture", font->GetTextureId())
+        .Text("name", font->faceName)
+        .Flag("bold", font->bold)
+        .Flag("italic", font->italic)
+        .Value("glyphs", DescribeGlyphs(*font));
+    RValue_CopyConstruct(result, info);
 }
 
 constexpr BuiltinRow TABLE[] = {

@@ -1,10 +1,12 @@
 // Draws lines of text, glyph by glyph. Where exactly a glyph comes to lie differs a little between plain,
 // scaled and coloured text. Games have placed their texts by what they saw, so these differences stay.
+#include <algorithm>
 #include <cmath>
 
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/textures/textures.h"
+#include "graphics/view/matrices.h"
 #include "sprite/sprite_drawing.h"
 #include "text/fonts.h"
 #include "text/string_list.h"
@@ -20,9 +22,8 @@ struct Direction {
     float cosine, sine;
 
     explicit Direction(float degrees) {
-        constexpr float RADIANS_PER_DEGREE = 0.017453292f;
-        cosine = std::cos(degrees * RADIANS_PER_DEGREE);
-        sine = std::sin(degrees * RADIANS_PER_DEGREE);
+        cosine = std::cos(degrees * DegreesToRadians);
+        sine = std::sin(degrees * DegreesToRadians);
     }
     Point Along(Point from, float distance) const {
         return {from.x + distance * cosine, from.y - distance * sine};
@@ -201,7 +202,11 @@ class LineColours {
     }
 
   private:
-    float FractionAt(float position) const { return lineWidth != 0 ? position / lineWidth : 0; }
+    // The width of a scaled font's line is cut to whole pixels, and a colour merged beyond its end wraps
+    // around.
+    float FractionAt(float position) const {
+        return lineWidth != 0 ? std::min(position / lineWidth, 1.0f) : 0;
+    }
 
     const std::array<uint32_t, 4>& corners;
     float lineWidth;
@@ -211,7 +216,7 @@ class LineColours {
 void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
                   const std::array<uint32_t, 4>& corners, float alpha) {
     const Direction direction(line.angle);
-    const float radians = line.angle * 0.017453292f;
+    const float radians = line.angle * DegreesToRadians;
     const CSprite* frames = font.sprite >= 0 ? Sprite_Get(font.sprite) : nullptr;
     LineColours colours(font, text, corners);
     ForEachGlyph(font, text, {.scale = line.xScale}, [&](const FontGlyph& glyph, float pen) {

@@ -28,10 +28,7 @@ bool Text_IsBreakSpace(char32_t character) {
 
 namespace {
 
-constexpr char32_t CARRIAGE_RETURN = 13, LINE_FEED = 10;
 constexpr int32_t NO_LIMIT = 10'000'000;
-
-bool IsLineBreak(char32_t character) { return character == CARRIAGE_RETURN || character == LINE_FEED; }
 
 class LineSplitter {
   public:
@@ -41,7 +38,7 @@ class LineSplitter {
 
     void SplitAtBreaks() {
         while (start < length) {
-            while (scan < length && !IsLineBreak(text[scan]))
+            while (scan < length && !Text_IsLineBreak(text[scan]))
                 ++scan;
             if (SkipSecondHalf()) continue;
             latest = text[scan];
@@ -55,13 +52,13 @@ class LineSplitter {
             while (text[scan] == U' ')
                 ++scan;
             int64_t width = 0;
-            while (scan < length && width < limit && !IsLineBreak(text[scan])) {
+            while (scan < length && width < limit && !Text_IsLineBreak(text[scan])) {
                 width += font.GetCharWidth(text[scan]);
                 latest = text[++scan];
             }
             if (SkipSecondHalf()) continue;
             size_t end = width > limit ? scan - 1 : scan;
-            if (IsLineBreak(text[end])) {
+            if (Text_IsLineBreak(text[end])) {
                 AddLine(end, end);
                 continue;
             }
@@ -78,7 +75,7 @@ class LineSplitter {
   private:
     // A line break may consist of two characters, in either order.
     bool SkipSecondHalf() {
-        const bool isPair = IsLineBreak(latest) && IsLineBreak(text[scan]) && latest != text[scan];
+        const bool isPair = Text_IsLineBreak(latest) && Text_IsLineBreak(text[scan]) && latest != text[scan];
         if (scan != start || !isPair) return false;
         start = ++scan;
         return true;

@@ -83,22 +83,13 @@ void string_height_ext(RValue& result, CInstance*, CInstance*, int, RValue* args
     result = RValue::Real(Text_Height(RValue_AsText(args[0]).c_str(), Lines(args, 1)));
 }
 
-// --- font and alignment ------------------------------------------------------------------------------------
-
-template<void (*Set)(int32_t)> void SetNumber(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    Set(Arg_GetInt32(args, 0));
-}
-template<int32_t (*Get)()> void GetNumber(RValue& result, CInstance*, CInstance*, int, RValue*) {
-    result = RValue::Real(Get());
-}
-
 constexpr BuiltinRow TABLE[] = {
-    {"draw_set_font", SetNumber<Text_SetFont>, 1},
-    {"draw_get_font", GetNumber<Text_GetFont>, 0},
-    {"draw_set_halign", SetNumber<Text_SetHAlign>, 1},
-    {"draw_get_halign", GetNumber<Text_GetHAlign>, 0},
-    {"draw_set_valign", SetNumber<Text_SetVAlign>, 1},
-    {"draw_get_valign", GetNumber<Text_GetVAlign>, 0},
+    {"draw_set_font", PlainRoutine<Text_SetFont>, 1},
+    {"draw_get_font", PlainRoutine<Text_GetFont>, 0},
+    {"draw_set_halign", PlainRoutine<Text_SetHAlign>, 1},
+    {"draw_get_halign", PlainRoutine<Text_GetHAlign>, 0},
+    {"draw_set_valign", PlainRoutine<Text_SetVAlign>, 1},
+    {"draw_get_valign", PlainRoutine<Text_GetVAlign>, 0},
     {"string_width", string_width, 1},
     {"string_height", string_height, 1},
     {"string_width_ext", string_width_ext, 3},

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 
+#include "core/directions.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "graphics/drawing/primitives.h"
@@ -95,7 +96,7 @@ template<class Draw> void PlaceLines(float x, float y, const SplitText& text, Dr
 // The same in a direction of its own.
 template<class Draw>
 void PlaceLines(float x, float y, const SplitText& text, const TextTransform& transform, Draw draw) {
-    const float angle = transform.angle * 3.1415927f / 180;
+    const float angle = Degrees_ToRadians(transform.angle);
     const float sine = std::sin(angle), cosine = std::cos(angle);
     const float down = transform.yScale * float(text.separation);
     const float linesAbove = float(text.list.lines.size()) * (VerticalAlignment == ALIGN_MIDDLE ? 0.5f

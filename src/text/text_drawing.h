@@ -61,4 +61,5 @@ int32_t Text_Height(const char* text, const LineRules& rules = {});
 
 // The lines in which the font draws the text.
 void Text_SplitLines(const CFontZV& font, const char* text, int32_t width, TStringList& list);
+inline bool Text_IsLineBreak(char32_t character) { return character == U'\r' || character == U'\n'; }
 bool Text_IsBreakSpace(char32_t character); // where a line may be wrapped; a zero counts

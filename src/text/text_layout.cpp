@@ -8,8 +8,6 @@
 
 namespace {
 
-bool IsLineBreak(char32_t character) { return character == U'\r' || character == U'\n'; }
-
 class FrameLayout {
   public:
     FrameLayout(TStringList& list, const TextFrame& frame) : list(list), frame(frame) {}
@@ -123,11 +121,11 @@ TextSize Text_LayoutElement(const char* text, TStringList& list, const TextFrame
     FrameLayout layout(list, frame);
     for (size_t begin = 0; begin < length;) {
         size_t end = begin;
-        while (end < length && !IsLineBreak(characters[end]))
+        while (end < length && !Text_IsLineBreak(characters[end]))
             ++end;
         // Several line breaks end a paragraph no more than one does.
         size_t next = end;
-        while (next < length && IsLineBreak(characters[next]))
+        while (next < length && Text_IsLineBreak(characters[next]))
             characters[next++] = 0;
         layout.AddParagraph(characters + begin, end - begin);
         begin = next;

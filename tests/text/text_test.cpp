@@ -158,6 +158,14 @@ TEST_F(DrawnText, IsAlignedByWholePixels) {
     EXPECT_EQ(CallBuiltin(table, "draw_get_font").real, -1);
 }
 
+TEST_F(DrawnText, OfAScaledFontEndsInItsLastColour) {
+    Font_Get(BLOCKS)->scaleX = 0.5f; // the measured line is shorter than the drawn one
+    Text_SetFont(BLOCKS);
+    Text_DrawColour(0, 0, "AAAA", {}, {.corners = {0, 0xFFFFFF, 0xFFFFFF, 0}, .alpha = 1});
+    const auto vertices = TakeDraws().at(0).As<TexturedVertex>();
+    EXPECT_EQ(vertices[vertices.size() - 3].colour, 0xFFFFFFFFu);
+}
+
 TEST_F(DrawnText, TakesItsArgumentsInOrder) {
     const BuiltinTable table = Text_Builtins();
     CallBuiltin(table, "draw_set_font", Real(BLOCKS));

@@ -31,42 +31,25 @@ struct Area {
     float left, top, right, bottom;
 };
 
-void Write(TexturedVertex* vertex, Point corner, float u, float v, uint32_t colour) {
-    *vertex = {u, v, colour, corner.x, corner.y, GR_Depth};
-}
-
-TexturedVertex* Reserve(const Area& area) {
-    return static_cast<TexturedVertex*>(VertexBuilder_Alloc(triangleList, area.texture, formatTextured, 6));
+Corners Rectangle(float left, float top, float right, float bottom) {
+    return {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
 }
 
 // Corners that two triangles share are written twice, not copied: reading back what was just written takes
 // longer.
-void WriteQuad(const Area& area, const Corners& corners, const Colours& colours) {
-    TexturedVertex* out = Reserve(area);
-    Write(out, corners[0], area.left, area.top, colours[0]);
-    Write(out + 1, corners[1], area.right, area.top, colours[1]);
-    Write(out + 2, corners[2], area.right, area.bottom, colours[2]);
-    Write(out + 3, corners[2], area.right, area.bottom, colours[2]);
-    Write(out + 4, corners[3], area.left, area.bottom, colours[3]);
-    Write(out + 5, corners[0], area.left, area.top, colours[0]);
+template<size_t... Corner> void WriteTriangles(const Area& area, const Corners& at, const Colours& colours) {
+    auto* out = static_cast<TexturedVertex*>(
+        VertexBuilder_Alloc(triangleList, area.texture, formatTextured, sizeof...(Corner)));
+    const Corners from = Rectangle(area.left, area.top, area.right, area.bottom);
+    ((*out++ = {from[Corner].x, from[Corner].y, colours[Corner], at[Corner].x, at[Corner].y, GR_Depth}), ...);
 }
 
-// Divided along the other diagonal, which shows when the corners differ in colour.
-void WriteOtherQuad(const Area& area, const Corners& corners, const Colours& colours) {
-    TexturedVertex* out = Reserve(area);
-    Write(out, corners[0], area.left, area.top, colours[0]);
-    Write(out + 1, corners[1], area.right, area.top, colours[1]);
-    Write(out + 2, corners[3], area.left, area.bottom, colours[3]);
-    Write(out + 3, corners[1], area.right, area.top, colours[1]);
-    Write(out + 4, corners[2], area.right, area.bottom, colours[2]);
-    Write(out + 5, corners[3], area.left, area.bottom, colours[3]);
-}
+// The diagonal along which a quad is divided shows when its corners differ in colour.
+constexpr auto WriteQuad = WriteTriangles<0, 1, 2, 2, 3, 0>;
+constexpr auto WriteOtherQuad = WriteTriangles<0, 1, 3, 1, 2, 3>;
+constexpr auto WriteTile = WriteTriangles<3, 0, 1, 1, 2, 3>;
 
 // --- where the corners lie --------------------------------------------------------------------------------
-
-Corners Rectangle(float left, float top, float right, float bottom) {
-    return {{{left, top}, {right, top}, {right, bottom}, {left, bottom}}};
-}
 
 struct Turn {
     float cosine = 1, sine = 0;
@@ -340,21 +323,15 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
     if (IsTooMuch(columns, rows)) return false;
 
     const Area area = WholeEntry(*entry, *page);
-    const Colours colours = GR_GetCornerColours(colour, alpha);
+    // Tiles begin with their lower left corner, and so does the numbering of their colours.
+    Colours colours = GR_GetCornerColours(colour, alpha);
+    std::ranges::rotate(colours, colours.begin() + 1);
     float width = float(entry->targetWidth) * scaleX, height = float(entry->targetHeight) * scaleY;
     for (int row = 0; row < rows.count; row++)
         for (int column = 0; column < columns.count; column++) {
             float left = columns.At(column) + float(entry->xOffset) * scaleX;
             float top = rows.At(row) + float(entry->yOffset) * scaleY;
-            const float right = left + width, bottom = top + height;
-            // Tiles begin with their lower left corner, and so does the numbering of their colours.
-            TexturedVertex* out = Reserve(area);
-            Write(out, {left, bottom}, area.left, area.bottom, colours[0]);
-            Write(out + 1, {left, top}, area.left, area.top, colours[1]);
-            Write(out + 2, {right, top}, area.right, area.top, colours[2]);
-            Write(out + 3, {right, top}, area.right, area.top, colours[2]);
-            Write(out + 4, {right, bottom}, area.right, area.bottom, colours[3]);
-            Write(out + 5, {left, bottom}, area.left, area.bottom, colours[0]);
+            WriteTile(area, Rectangle(left, top, left + width, top + height), colours);
         }
     return true;
 }

@@ -1,6 +1,7 @@
 // Shapes that game code builds vertex by vertex.
 #include <algorithm>
 #include <array>
+#include <optional>
 
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -14,7 +15,8 @@ namespace {
 struct UserPrimitive {
     int kind = 0;
     int texture = -1;
-    const TPageEntry* page = nullptr; // texture coordinates count within it
+    // Texture coordinates count within it. A copy, for its sprite may be deleted before the shape ends.
+    std::optional<TPageEntry> page;
     float textureWidth = 1, textureHeight = 1;
     size_t count = 0;
     std::array<TexturedVertex, 1001> vertices; // later ones are dropped
@@ -27,7 +29,7 @@ void Add(float x, float y, float u, float v, uint32_t word) {
 }
 
 void AddTextured(float x, float y, float u, float v, uint32_t word) {
-    if (const TPageEntry* page = primitive.page) {
+    if (const std::optional<TPageEntry>& page = primitive.page) {
         u = (float(page->targetWidth) * u + float(page->x)) / primitive.textureWidth;
         v = (float(page->targetHeight) * v + float(page->y)) / primitive.textureHeight;
     }
@@ -43,7 +45,7 @@ size_t FewestVertices(int kind) {
 void GR_Draw_PrimitiveBegin(int kind, int64_t texture) {
     primitive.kind = kind;
     primitive.count = 0;
-    primitive.page = nullptr;
+    primitive.page.reset();
     primitive.texture = -1;
     if (texture == -1) return;
     if (texture == int32_t(texture) && GR_Texture_Exists(int32_t(texture))) {
@@ -57,7 +59,7 @@ void GR_Draw_PrimitiveBegin(int kind, int64_t texture) {
     }
     primitive.texture = page->texture;
     if (TextureD3D* record = GR_Texture_GetTexture(page->texture)) {
-        primitive.page = page;
+        primitive.page = *page;
         primitive.textureWidth = float(record->width);
         primitive.textureHeight = float(record->height);
     }
@@ -80,4 +82,6 @@ void GR_Draw_PrimitiveEnd() {
     void* room = VertexBuilder_Alloc(kind, GR_Texture_GetTexture(primitive.texture), formatTextured,
                                      int(primitive.count));
     std::copy_n(primitive.vertices.begin(), primitive.count, static_cast<TexturedVertex*>(room));
+    // Vertices that a list has left over would join those of the next draw in the batch.
+    if (primitive.count % FewestVertices(kind) != 0) VertexBuilder_Flush();
 }

@@ -18,8 +18,7 @@ std::vector<TextureGroup> groups;
 std::vector<EmbeddedImage> embeddedImages;
 
 std::vector<int> ReadNumbers(const ByteReader& file, uint32_t offset) {
-    ByteReader list = file;
-    list.Seek(offset);
+    ByteReader list = file.At(offset);
     std::vector<int> numbers(size_t(list.ReadCount(sizeof(uint32_t))));
     for (int& number : numbers)
         number = list.ReadInt32();
@@ -27,8 +26,7 @@ std::vector<int> ReadNumbers(const ByteReader& file, uint32_t offset) {
 }
 
 TextureGroup ReadGroup(const ByteReader& file, uint32_t offset) {
-    ByteReader record = file;
-    record.Seek(offset);
+    ByteReader record = file.At(offset);
     TextureGroup group;
     group.name = file.TextAt(record.ReadUInt32());
     for (auto* list : {&group.pages, &group.sprites, &group.skeletonSprites, &group.fonts, &group.tilesets})

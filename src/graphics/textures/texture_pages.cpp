@@ -49,9 +49,7 @@ TPageEntry* TexturePage_At(const ByteReader& file, uint32_t offset) {
     auto [place, isNew] = entriesByOffset.try_emplace(offset);
     if (!isNew) return place->second;
     try {
-        ByteReader at = file;
-        at.Seek(offset);
-        loadedEntries.push_back(ReadEntry(at));
+        loadedEntries.push_back(ReadEntry(file.At(offset)));
     } catch (const DamagedData& damage) {
         DebugConsole.Output("A picture's place on its texture page is lost: %s\n", damage.what());
         return nullptr;
@@ -98,13 +96,11 @@ bool TexturePages_LoadEntries(ByteReader chunk, const ByteReader& file) {
 namespace {
 
 int LoadPage(const ByteReader& file, uint32_t offset) {
-    ByteReader record = file;
-    record.Seek(offset);
+    ByteReader record = file.At(offset);
     bool mayShrink = record.ReadUInt32() & 1;
     uint32_t mipLevels = record.ReadUInt32(), size = record.ReadUInt32(), block = record.ReadUInt32();
     if (!block) return -1;
-    ByteReader picture = file;
-    picture.Seek(block);
+    ByteReader picture = file.At(block);
     int id = GR_Texture_CreateFromTXTR(picture.ReadBytes(size), size, mayShrink);
     if (id < 0) picture.Fail("this is no picture");
     if (mipLevels) {

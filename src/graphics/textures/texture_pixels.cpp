@@ -45,5 +45,9 @@ void GR_Texture_WritePixels(const uint32_t* pixels, TextureD3D* texture, int x, 
     GpuRect area = texture ? Visible(*texture, x, y, width, height) : GpuRect{};
     if (!pixels || !Prepare(texture, area)) return;
     const uint32_t* first = pixels + size_t(area.y - y) * size_t(width) + size_t(area.x - x);
-    GR_Device()->WriteTexture(texture->gpu->texture, 0, area, first, width * 4);
+    const TextureGPUData& gpu = *texture->gpu;
+    GR_Device()->WriteTexture(gpu.texture, 0, area, first, width * 4);
+    // With antialiasing, drawing goes on in a second picture, which replaces this one afterwards.
+    if (gpu.multisampled != GpuTexture::none)
+        GR_Device()->Blit(gpu.multisampled, area, gpu.texture, area, false);
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 
+#include "core/directions.h"
 #include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
@@ -106,7 +107,7 @@ void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) 
         outY = Real_RoundToInt32(view.y + viewY);
         return;
     }
-    float turn = -view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
+    float turn = Degrees_ToRadians(-view.angle), cosine = std::cos(turn), sine = std::sin(turn);
     float centreX = view.x + view.width / 2, centreY = view.y + view.height / 2;
     float fromX = viewX - view.width / 2, fromY = viewY - view.height / 2;
     outX = Real_RoundToInt32(cosine * fromX + centreX + sine * fromY);
@@ -193,7 +194,7 @@ void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& out
         outY = Real_RoundToInt32(port.portY + acrossY);
         return;
     }
-    float turn = view.angle * 3.1415927f / 180, cosine = std::cos(turn), sine = std::sin(turn);
+    float turn = Degrees_ToRadians(view.angle), cosine = std::cos(turn), sine = std::sin(turn);
     float fromX = acrossX - port.portWidth / 2, fromY = acrossY - port.portHeight / 2;
     outX = Real_RoundToInt32(cosine * fromX + port.portX + port.portWidth / 2 + sine * fromY);
     outY = Real_RoundToInt32(port.portY + port.portHeight / 2 - sine * fromX + cosine * fromY);

@@ -5,6 +5,7 @@
 
 #include "core/consoles.h"
 #include "graphics/device/device.h"
+#include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
 
 WindowLimits GameWindowLimits;
@@ -25,10 +26,18 @@ HostSize ClientSize() {
     return {};
 }
 
+// Desktops count in 16 bits, and game code may name any place.
+int OnDesktop(int64_t coordinate) { return int(std::clamp<int64_t>(coordinate, INT16_MIN, INT16_MAX)); }
+
+// The picture is a texture of the window's size, so a larger window would show nothing.
+HostSize Drawable(int width, int height) {
+    return {std::min(width, MaxTextureSize), std::min(height, MaxTextureSize)};
+}
+
 void SendLimits() {
     if (Window())
-        Host_SetWindowLimits(Window(), {GameWindowLimits.minWidth, GameWindowLimits.minHeight},
-                             {GameWindowLimits.maxWidth, GameWindowLimits.maxHeight});
+        Host_SetWindowLimits(Window(), Drawable(GameWindowLimits.minWidth, GameWindowLimits.minHeight),
+                             Drawable(GameWindowLimits.maxWidth, GameWindowLimits.maxHeight));
 }
 
 } // namespace
@@ -83,12 +92,13 @@ int Window_GetX() { return Window() ? Host_GetWindowPosition(Window()).x : 0; }
 int Window_GetY() { return Window() ? Host_GetWindowPosition(Window()).y : 0; }
 
 void Window_SetPosition(int x, int y) {
-    if (Window() && !GameDisplay.fullscreenWanted) Host_SetWindowPosition(Window(), {x, y});
+    if (Window() && !GameDisplay.fullscreenWanted)
+        Host_SetWindowPosition(Window(), {OnDesktop(x), OnDesktop(y)});
 }
 
 void Window_SetSize(int width, int height) {
     if (width < 1 || height < 1) return;
-    GameDisplay.pendingSize = {width, height};
+    GameDisplay.pendingSize = Drawable(width, height);
     if (ClientSize() == GameDisplay.pendingSize || GameDisplay.fullscreenWanted) return;
     int& countdown = GameDisplay.resetCountdown;
     if (countdown <= 10 && countdown != 1) countdown = 10;
@@ -193,12 +203,14 @@ int Window_MouseGetY() {
     return y;
 }
 
-void Window_MouseSet(int x, int y) { Display_SetMouse(x + Window_GetX(), y + Window_GetY()); }
+void Window_MouseSet(int x, int y) {
+    Display_SetMouse(OnDesktop(int64_t(x) + Window_GetX()), OnDesktop(int64_t(y) + Window_GetY()));
+}
 
 int Display_GetMouseX() { return Host_GetMousePosition().x; }
 int Display_GetMouseY() { return Host_GetMousePosition().y; }
 void Display_SetMouse(int x, int y) {
-    if (GameDisplay.focused) Host_SetMousePosition({x, y});
+    if (GameDisplay.focused) Host_SetMousePosition({OnDesktop(x), OnDesktop(y)});
 }
 
 // --- pause events -----------------------------------------------------------------------------------------

@@ -79,6 +79,23 @@ TEST_F(DisplayTest, ANewSizeArrivesWithTheReset) {
     EXPECT_EQ(Window_GetX(), (Host_ScreenSize().width - 400) / 2);
 }
 
+TEST_F(DisplayTest, TheWindowStaysWithinWhatDesktopsAndTexturesCanHold) {
+    GameDisplay.focused = true;
+    for (auto [asked, place] : {std::pair(INT32_MAX, INT16_MAX), {INT32_MIN, INT16_MIN}}) {
+        Window_SetPosition(asked, asked);
+        EXPECT_EQ(Window_GetX(), place);
+        EXPECT_EQ(Window_GetY(), place);
+        Window_MouseSet(asked, asked); // these two add to the place, which the sanitizer would tell
+        RunFrames(1);
+    }
+    Window_SetRectangle(0, 0, INT32_MAX, 2);
+    RunFrames(10);
+    EXPECT_EQ(TargetSize(), (HostSize{MaxTextureSize, 2}));
+    Window_SetMinWidth(MaxTextureSize + 1);
+    EXPECT_EQ(Window_GetWidth(), MaxTextureSize);
+    Window_ResetSettings();
+}
+
 TEST_F(DisplayTest, FullScreenAndBack) {
     HostSize screen = Host_ScreenSize();
     Window_SetFullscreen(true);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "graphics/textures/textures.h"
 #include "script/errors.h"
 #include "support/drawing_test.h"
 
@@ -106,6 +107,31 @@ TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
     auto draws = TakeDraws();
     EXPECT_EQ(draws.at(0).vertexCount, 1001);
     EXPECT_EQ(draws[0].As<TexturedVertex>()[0].v, 0.25f);
+}
+
+TEST_F(RecordedDrawing, SpareVerticesOfAListDoNotJoinTheNextShape) {
+    for (int count : {3, 4, 3}) {
+        GR_Draw_PrimitiveBegin(triangleList, -1);
+        for (int i = 0; i < count; i++)
+            GR_Draw_Vertex(5, 6);
+        GR_Draw_PrimitiveEnd();
+    }
+    const auto draws = TakeDraws();
+    ASSERT_EQ(draws.size(), 2u);
+    EXPECT_EQ(draws[0].vertexCount, 7);
+    EXPECT_EQ(draws[1].vertexCount, 3);
+}
+
+TEST_F(RecordedDrawing, AShapeOutlivesThePictureThatItBeganWith) {
+    OwnedPageEntry entry = TexturePage_NewEntry();
+    entry->texture = int16_t(GameDisplay.whiteTexture);
+    entry->targetWidth = 4;
+    GR_Draw_PrimitiveBegin(pointList, reinterpret_cast<intptr_t>(entry.get()));
+    *entry = {};
+    entry.reset();
+    GR_Draw_VertexTexture(0, 0, 0.5f, 0);
+    GR_Draw_PrimitiveEnd();
+    EXPECT_EQ(TakeDraws().at(0).As<TexturedVertex>()[0].u, 2);
 }
 
 TEST(Colours, KeepAlphaApartAndConvert) {

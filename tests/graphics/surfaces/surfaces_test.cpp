@@ -40,6 +40,19 @@ TEST_F(PictureDrawing, PixelsTravelBetweenSurfacesAndBuffers) {
     Buffer_FreeAll();
 }
 
+TEST_F(PictureDrawing, WrittenPixelsStayWhenAnAntialiasedSurfaceIsDrawnInto) {
+    Display_SetAntialias(4);
+    ASSERT_EQ(GameDisplay.antialiasLevel, 4);
+    const int surface = GR_Surface_Create(8, 8);
+    const std::vector<uint32_t> blue(8 * 4, 0xFF000000 | Blue);
+    GR_Texture_WritePixels(blue.data(), GR_Texture_GetTexture(GR_Surface_GetTexture(surface)), 0, 4, 8, 4);
+    GR_Surface_SetTarget(0, surface);
+    GR_Draw_RectangleColour(0, 0, 3, 7, Red, Red, Red, Red, false);
+    GR_Surface_ResetTarget();
+    EXPECT_EQ(Call("surface_getpixel", surface, 1, 6), Red);
+    EXPECT_EQ(Call("surface_getpixel", surface, 6, 6), Blue);
+}
+
 TEST_F(PictureDrawing, SurfacesAreDrawnIntoAndOntoEachOther) {
     GR_Draw_Clear(0xFF303030);
     // A face, drawn into a surface of its own.
