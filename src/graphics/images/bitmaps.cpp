@@ -149,14 +149,18 @@ void CBitmap32::RemoveBackground(bool smooth) {
 BitmapBounds CBitmap32::GetOpaqueBounds() const {
     if (!IsValid()) return {};
     int left = width - 1, top = height - 1, right = 0, bottom = 0;
-    for (int y = 0; y < height; y++)
-        for (int x = 0; x < width; x++) {
-            if (IsTransparent(pixels[size_t(y) * size_t(width) + size_t(x)])) continue;
-            left = std::min(left, x);
-            top = std::min(top, y);
-            right = std::max(right, x);
-            bottom = std::max(bottom, y);
-        }
+    for (int y = 0; y < height; y++) {
+        const uint32_t* row = &pixels[size_t(y) * size_t(width)];
+        const int first = int(std::find_if_not(row, row + width, IsTransparent) - row);
+        if (first == width) continue;
+        int last = width - 1;
+        while (last > right && IsTransparent(row[last]))
+            last--;
+        left = std::min(left, first);
+        top = std::min(top, y);
+        right = last;
+        bottom = y;
+    }
     return {float(left), float(top), float(right), float(bottom)};
 }
 

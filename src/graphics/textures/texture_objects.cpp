@@ -41,6 +41,7 @@ int PaddedSide(int side) {
 
 TextureD3D::TextureD3D(int width, int height, int mipRequest)
     : width(width), height(height), mipRequest(mipRequest), next(firstRecord) {
+    if (next) next->previous = this;
     firstRecord = this;
 }
 
@@ -446,10 +447,8 @@ bool TextureD3D_Free(TextureD3D* record) {
     RemoveFromTargets(record);
     Unbind(record);
     TextureD3D_ReleaseGPU(record);
-    TextureD3D** link = &firstRecord;
-    while (*link && *link != record)
-        link = &(*link)->next;
-    if (*link) *link = record->next;
+    (record->previous ? record->previous->next : firstRecord) = record->next;
+    if (record->next) record->next->previous = record->previous;
     delete record;
     return true;
 }

@@ -58,6 +58,7 @@ class TextureD3D {
     std::unique_ptr<uint8_t[]> ownedBlock; // when the record is to free it
 
     TextureD3D* next = nullptr; // all of them, newest first
+    TextureD3D* previous = nullptr;
 };
 
 // --- records ---

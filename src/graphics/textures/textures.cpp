@@ -19,12 +19,13 @@ namespace {
 // Entries stay where they are, so that pointers to them hold. The table is never destroyed, for static
 // objects elsewhere may still free textures when the program ends.
 auto& table = *new std::vector<std::unique_ptr<TextureEntry>>;
+size_t searchFrom = 0; // no slot before it is free
 
 int GR_Texture_AllocSlot() {
-    for (size_t id = 0; id < table.size(); id++)
-        if (!table[id]->valid) return int(id);
-    table.push_back(std::make_unique<TextureEntry>());
-    return int(table.size()) - 1;
+    while (searchFrom < table.size() && table[searchFrom]->valid)
+        searchFrom++;
+    if (searchFrom == table.size()) table.push_back(std::make_unique<TextureEntry>());
+    return int(searchFrom);
 }
 
 // The head of a block is read at once, its pixels when the texture is first used.
@@ -118,6 +119,7 @@ void GR_Texture_Free(int id) {
     if (!entry || !TextureD3D_Free(entry->texture)) return;
     entry->texture = nullptr;
     entry->valid = false;
+    searchFrom = std::min(searchFrom, size_t(id));
 }
 
 float GR_Texture_GetUMax(int id) {
@@ -143,13 +145,16 @@ void GR_Texture_FlushAll(bool force) {
         if (force || !(texture->flags & textureSurvivesFlush)) TextureD3D_Flush(texture);
 }
 
-void GR_Texture_ResetTable() { table.clear(); }
+void GR_Texture_ResetTable() {
+    table.clear();
+    searchFrom = 0;
+}
 
 void GR_Texture_FreeAll() {
     GR_Surface_FreeAll(); // first, for what is drawn into cannot be freed
     for (size_t id = 0; id < table.size(); id++)
         GR_Texture_Free(int(id));
-    table.clear();
+    GR_Texture_ResetTable();
 }
 
 void Texture_ReportGpuData(const TextureD3D* record, bool present) {

@@ -59,7 +59,8 @@ bool IsUnder(const ViewPortRecord& port, int x, int y, int roomX, int roomY) {
     Bars bars = GetBars();
     PortFactors factors = GetPortFactors(bars);
     return Contains(port.portX, port.portY, port.portWidth, port.portHeight,
-                    std::trunc(factors.x * float(x - bars.x)), std::trunc(factors.y * float(y - bars.y)));
+                    std::trunc(factors.x * (float(x) - float(bars.x))),
+                    std::trunc(factors.y * (float(y) - float(bars.y))));
 }
 
 } // namespace
@@ -132,8 +133,8 @@ void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
     int pictureHeight = std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1);
     int roomWidth = pictureWidth, roomHeight = pictureHeight;
     bool room = Room_GetCurrentSize(roomWidth, roomHeight);
-    outX = Real_ToInt32(float(x - bars.x) * float(roomWidth) / float(pictureWidth));
-    outY = Real_ToInt32(float(y - bars.y) * float(roomHeight) / float(pictureHeight));
+    outX = Real_ToInt32((float(x) - float(bars.x)) * float(roomWidth) / float(pictureWidth));
+    outY = Real_ToInt32((float(y) - float(bars.y)) * float(roomHeight) / float(pictureHeight));
     for (int view = ViewPortCount - 1; room && view >= 0; view--) {
         if (!IsCandidate(view)) continue;
         Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);

@@ -6,6 +6,7 @@
 #include "files/disk_paths.h"
 #include "files/load_save.h"
 #include "graphics/images/image_files.h"
+#include "graphics/textures/textures.h"
 #include "script/errors.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprites.h"
@@ -33,7 +34,9 @@ bool HasExtension(const char* name, const char* extension) {
 
 void CSprite::RebuildFromBitmaps() {
     frameCount = static_cast<int32_t>(bitmaps.size());
-    CreateTextures();
+    // Games record animations frame by frame, so those from before keep their textures.
+    for (size_t frame = textures.size(); frame < bitmaps.size(); ++frame)
+        textures.push_back(GR_Texture_CreateFromBitmap32(&bitmaps[frame]));
     CreateFrameEntries();
     ComputeBoundingBox();
     CreateMasks();

@@ -88,6 +88,9 @@ TEST(Bitmaps, AreCutMeasuredAndResized) {
     EXPECT_EQ(BitmapOf(picture)->GetWidth(), 4);
     EXPECT_EQ(larger.ToTBitmap()->GetHeight(), 3);
 
+    const auto narrowing = packer::DrawPicture({"...1.", ".....", "1....", "....."});
+    bounds = CBitmap32::Load(BitmapOf(narrowing).get(), false, false, true).GetOpaqueBounds();
+    EXPECT_THAT((std::array{bounds.left, bounds.top, bounds.right, bounds.bottom}), ElementsAre(0, 0, 3, 2));
     bounds = CBitmap32::Load(BitmapOf(packer::Picture(10, 8)).get(), false, false, true).GetOpaqueBounds();
     EXPECT_THAT((std::array{bounds.left, bounds.top, bounds.right, bounds.bottom}), ElementsAre(9, 7, 0, 0));
     EXPECT_EQ(CBitmap32().GetOpaqueBounds().left, 0);

@@ -3,6 +3,7 @@
 
 #include "graphics/images/image_files.h"
 #include "graphics/textures/texture_objects.h"
+#include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"
 #include "object/instance.h"
 #include "sprite/sprites.h"
@@ -166,6 +167,13 @@ TEST(SpriteFunctions, EditSpritesThatAreInUse) {
     EXPECT_THAT((std::vector{strip.at(0) >> 24, strip.at(21), strip.at(25), strip.at(79)}),
                 testing::ElementsAre(0, RED, GREEN, BLUE));
     EXPECT_EQ(shown(), BLUE);
+    std::vector<uint32_t> onDevice; // frames that were there and frames that were added
+    for (int frame = 0; frame < 5; frame++) {
+        TextureD3D* texture =
+            GR_Texture_GetTexture(Texture_FromHandle(Sprite_Get(1)->GetFrameTexture(frame)));
+        onDevice.push_back(GR_Texture_ReadPixels(texture, 1, 1, 1, 1)[0]);
+    }
+    EXPECT_THAT(onDevice, testing::ElementsAre(RED, GREEN, RED, GREEN, BLUE));
 
     Call("sprite_replace", {0, "strip.png", 5, 0, 0, 0, 0});
     EXPECT_EQ(shown(), RED);
