@@ -15,6 +15,7 @@ packages_to_test=(
   libgtest-dev libgmock-dev libssl-dev
   vkd3d-compiler spirv-cross
   xvfb xdotool ffmpeg
+  libbenchmark-dev liblua5.4-dev libsdl2-mixer-dev
 )
 
 say() { printf '\n== %s\n' "$*"; }

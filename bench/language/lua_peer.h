@@ -9,12 +9,13 @@
 #include <functional>
 #include <lua.hpp>
 #include <map>
+#include <ostream>
 #include <string>
 #include <vector>
 
 class LuaPeer : private benchmark::ConsoleReporter {
   public:
-    LuaPeer() : state(luaL_newstate()) { luaL_openlibs(state); }
+    LuaPeer() : ConsoleReporter(OO_None), state(luaL_newstate()) { luaL_openlibs(state); }
     ~LuaPeer() override { lua_close(state); }
 
     // The chunk answers the function that does the work. False when the two do not come to the same number.
@@ -65,12 +66,21 @@ class LuaPeer : private benchmark::ConsoleReporter {
         }
     }
     void Finalize() override {
-        std::printf("\n%-34s %9s %9s %6s\n", "best times in ms", "here", "Lua", "ratio");
+        PrintRow("\n%-34s %9s %9s %6s\n", "best times in ms", "here", "Lua", "ratio");
+        double logarithms = 0, compared = 0;
         for (const std::string& name : names) {
             const double ours = best[name], theirs = best[name + " - Lua"];
-            if (ours > 0 && theirs > 0)
-                std::printf("%-34s %9.2f %9.2f %6.2f\n", name.c_str(), ours, theirs, ours / theirs);
+            if (ours <= 0 || theirs <= 0) continue;
+            PrintRow("%-34s %9.2f %9.2f %6.2f\n", name.c_str(), ours, theirs, ours / theirs);
+            logarithms += std::log(ours / theirs);
+            ++compared;
         }
+        if (compared > 0) PrintRow("%-54s %6.2f\n", "geometric mean", std::exp(logarithms / compared));
+    }
+    void PrintRow(const char* format, auto... cells) {
+        char row[200];
+        std::snprintf(row, sizeof row, format, cells...);
+        GetOutputStream() << row;
     }
 
     std::vector<std::string> names;
