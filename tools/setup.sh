@@ -7,8 +7,10 @@ packages_to_play=(
   zlib1g-dev libbz2-dev libjson-c-dev libzip-dev
   libvorbisidec-dev libbox2d-dev libcurl4-openssl-dev
   libavformat-dev libavcodec-dev libswscale-dev libswresample-dev
-  fonts-dejavu-core zenity xdg-utils
+  fonts-dejavu-core
 )
+# File dialogs and opening links. They bring 300 MB along, and bat-and-ball uses neither.
+packages_for_other_games=(zenity xdg-utils)
 packages_to_test=(
   "${packages_to_play[@]}"
   ccache mold
