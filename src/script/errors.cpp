@@ -92,6 +92,10 @@ void Error_Reset() {
     UnhandledHandler = RValue::Unset();
     ErrorPending = false;
     ErrorAborting = false;
+    ErrorOccurred = false;
+    ErrorLast.clear();
+    BreakOnError = false;
+    BadReferencesIgnored = false;
 }
 
 // --- throwing ----------------------------------------------------------------------------------------------

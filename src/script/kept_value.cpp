@@ -3,7 +3,6 @@
 #include "script/errors.h"
 #include "value/collector/collector.h"
 #include "value/conversions.h"
-#include "value/objects/properties.h"
 
 class KeptValueProxy final : public WZObjectBase {
   public:
@@ -41,14 +40,6 @@ void KeptValue::Set(const RValue& newValue) {
 
 // --- scripts -----------------------------------------------------------------------------------------------
 
-namespace {
-
-bool IsMethod(const RValue& value) {
-    return RValue_GetKind(value) == VALUE_OBJECT && value.object && JS_IsMethodObject(value.object);
-}
-
-} // namespace
-
 void CheckScriptReference(const RValue& value, const char* function) {
     switch (RValue_GetKind(value)) {
     case VALUE_REAL:
@@ -57,10 +48,11 @@ void CheckScriptReference(const RValue& value, const char* function) {
     case VALUE_BOOL:
         return;
     default:
-        if (!IsMethod(value)) Error_Raise("%s :: invalid script reference", function);
+        if (!RValue_GetMethod(value)) Error_Raise("%s :: invalid script reference", function);
     }
 }
 
 bool ScriptReference_IsSet(const RValue& value) {
-    return RValue_GetKind(value) == VALUE_OBJECT ? IsMethod(value) : RValue_ToInt32(value) >= 0;
+    return RValue_GetKind(value) == VALUE_OBJECT ? RValue_GetMethod(value) != nullptr
+                                                 : RValue_ToInt32(value) >= 0;
 }

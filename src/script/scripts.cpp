@@ -1,6 +1,9 @@
 #include "script/scripts.h"
 
+#include <algorithm>
 #include <cstring>
+#include <string_view>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -21,6 +24,8 @@ namespace {
 constexpr char SCRIPT_PREFIX[] = "zvl_Script_";
 
 std::vector<std::unique_ptr<CScript>> Scripts; // empty places are null
+// The last script of each name. Loading asks for every function that the game calls.
+std::unordered_map<std::string_view, int> IndexByName;
 // Run once. They stay, since the functions that they declare may be called later.
 std::vector<std::unique_ptr<CCode>> GlobalInitCode, GameEndCode;
 
@@ -28,6 +33,11 @@ void RunForTheGame(std::vector<std::unique_ptr<CCode>>& kept, int32_t codeIndex)
     kept.push_back(std::make_unique<CCode>(codeIndex));
     ScopedValue result;
     Code_RunChecked(GlobalObject, GlobalObject, kept.back().get(), result);
+}
+
+void ForgetScripts() {
+    IndexByName.clear();
+    Scripts.clear();
 }
 
 int IndexOf(int script) { return script >= FIRST_SCRIPT_ID ? script - FIRST_SCRIPT_ID : script; }
@@ -54,11 +64,11 @@ bool CScript::Prepare() {
 void Script_Init() {
     if (!Scripts.empty())
         DebugConsole.Output("Script_Init called with Script_Main_number %d\n", Script_Count());
-    Scripts.clear();
+    ForgetScripts();
 }
 
 bool Script_Load(ByteReader chunk, const ByteReader& file) {
-    Scripts.clear();
+    ForgetScripts();
     Scripts.resize(chunk.ReadCount(4));
     for (std::unique_ptr<CScript>& script : Scripts) {
         const uint32_t offset = chunk.ReadUInt32();
@@ -68,6 +78,7 @@ bool Script_Load(ByteReader chunk, const ByteReader& file) {
         const uint32_t nameOffset = record.ReadUInt32();
         script = std::make_unique<CScript>(nameOffset ? file.TextAt(nameOffset) : "");
         script->codeIndex = record.ReadUInt32();
+        IndexByName[script->name] = static_cast<int>(&script - Scripts.data());
     }
     return true;
 }
@@ -96,7 +107,7 @@ void Script_RunGameEndCode() {
 void Script_Free() {
     DebugConsole.Output("Script_Free called with %d and global %d\n", Script_Count(),
                         static_cast<int>(GlobalInitCode.size()));
-    Scripts.clear();
+    ForgetScripts();
     GlobalInitCode.clear();
     GameEndCode.clear();
 }
@@ -110,17 +121,14 @@ CScript* Script_Get(int index) {
 bool Script_Exists(int script) { return Script_Get(IndexOf(script)) != nullptr; }
 
 int Script_FindIndex(const char* storedName) {
-    for (int index = Script_Count() - 1; index >= 0; --index)
-        if (Scripts[index] && Scripts[index]->name == storedName) return index;
-    return -1;
+    const auto found = IndexByName.find(storedName);
+    return found != IndexByName.end() ? found->second : -1;
 }
 
 int Script_FindByName(const char* name) {
     const std::string storedName = std::string(SCRIPT_PREFIX) + name;
-    for (int index = Script_Count() - 1; index >= 0; --index)
-        if (Scripts[index] && (Scripts[index]->name == storedName || Scripts[index]->name == name))
-            return FIRST_SCRIPT_ID + index;
-    return -1;
+    const int index = std::max(Script_FindIndex(storedName.c_str()), Script_FindIndex(name));
+    return index >= 0 ? FIRST_SCRIPT_ID + index : -1;
 }
 
 CScript* Script_FindByCompiledFunction(CompiledRoutine routine) {

@@ -186,9 +186,9 @@ bool Variable_GetValueChecked(int target, int id, int arrayIndex, RValue& out) {
 bool Variable_GetGlobal(int id, int arrayIndex, RValue& out, bool createArray, bool grow) {
     out = RValue::Unset();
     if (!GlobalObject || !GlobalObject->HasSlots()) return false;
-    RValue& cell = createArray ? MakeArrayCell(GlobalObject, id) : GlobalObject->GetSlot(id);
-    if (!IsSet(&cell)) return ReadAsFunction(id, out);
-    return ReadCell(out, cell, GlobalObject, GlobalObject, arrayIndex, createArray, grow);
+    RValue* cell = createArray ? &MakeArrayCell(GlobalObject, id) : GlobalObject->FindSlot(id);
+    if (!IsSet(cell)) return ReadAsFunction(id, out);
+    return ReadCell(out, *cell, GlobalObject, GlobalObject, arrayIndex, createArray, grow);
 }
 
 bool Variable_SetGlobal(int id, int arrayIndex, const RValue& value) {

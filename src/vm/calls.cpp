@@ -300,8 +300,8 @@ WZObjectBase* SelfOfValue(const VMCallRecord& record, const RValue& value) {
 
 // Arguments that the method was given beforehand go in front of the call's own.
 void AddBoundArguments(const CScriptRef& method, RValue*& arguments, int& count) {
-    static const int boundArgsId = Code_Variable_FindAlloc("[[BoundArgs]]");
-    const RValue* bound = method.FindVar(boundArgsId);
+    if (!method.Variables()) return;
+    const RValue* bound = method.FindVar(Code_Variable_Lookup("[[BoundArgs]]"));
     if (!bound || RValue_GetKind(*bound) != VALUE_ARRAY || !bound->array) return;
     if (arguments - VM_Stack.low < bound->array->length) VM_ReportStackOverflow(method.functionName);
     for (int i = bound->array->length - 1; i >= 0; --i)

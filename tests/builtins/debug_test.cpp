@@ -62,6 +62,7 @@ TEST_F(Debugging, EventsReportWhatTheGameUses) {
     Call("ds_list_destroy", {list});
     const Value path = Call("path_add");
     EXPECT_THAT(Printed("debug_event", "ResourceCounts"),
-                AllOf(HasSubstr("Sprites: 0\n"), HasSubstr("Paths: 1\n")));
+                AllOf(HasSubstr("Sprites: 0\n"), HasSubstr("Paths: 1\n"),
+                      HasSubstr("Timelines: 0\nAudio Emitters: 0\nParticle Systems: ")));
     Call("path_delete", {path});
 }

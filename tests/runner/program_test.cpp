@@ -111,8 +111,11 @@ TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
         game.rooms = {{.name = "room", .creationCode = code + set("game_end", 0)}};
         return game.Pack();
     };
-    std::string tell = "push.v builtin.font_texture_page_size\ncall.i show_debug_message 1\npopz.v\n",
-                change = "push.i 64\npop.v.i builtin.font_texture_page_size\n";
+    std::string tell, change;
+    for (const std::string variable : {"font_texture_page_size", "error_occurred"}) {
+        change += "push.i 64\npop.v.i builtin." + variable + "\n";
+        tell += "push.v builtin." + variable + "\ncall.i show_debug_message 1\npopz.v\n";
+    }
     for (const auto& [setter, value, getter] : {std::tuple{"gc_enable", 0, "gc_is_enabled"},
                                                 {"gc_target_frame_time", 7, "gc_get_target_frame_time"},
                                                 {"surface_depth_disable", 1, "surface_get_depth_disable"},

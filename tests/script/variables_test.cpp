@@ -89,6 +89,7 @@ TEST_F(Variables, GlobalsNamedLikeFunctionsReadAsThem) {
     EXPECT_EQ(result.real, 42);
 
     EXPECT_FALSE(Variable_GetGlobal(id, WHOLE_VALUE, result));
+    EXPECT_FALSE(GlobalObject->VarExists(Code_Variable_GetName(id))) << "asking makes none";
     Variable_SetGlobal(answer, WHOLE_VALUE, RValue::Real(1));
     ASSERT_TRUE(Variable_GetGlobal(answer, WHOLE_VALUE, result));
     EXPECT_EQ(result.real, 1);

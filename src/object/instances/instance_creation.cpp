@@ -1,4 +1,6 @@
 // How instances come to be while a game runs.
+#include <vector>
+
 #include "core/consoles.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
@@ -7,6 +9,7 @@
 #include "script/errors.h"
 #include "script/methods.h"
 #include "value/collector/collector.h"
+#include "value/ref_array.h"
 #include "value/scoped_value.h"
 
 void Instance_JoinRoom(CInstance* instance, RoomLayer* layer) {
@@ -110,12 +113,20 @@ bool IsBoundTo(const CScriptRef& method, const WZObjectBase* self) {
 
 void Instance_ApplyCreationStruct(CInstance* instance, WZObjectBase* variables) {
     if (!variables || !variables->Variables()) return;
-    for (const VariableMap::Entry& variable : *variables->Variables()) {
-        const CScriptRef* method = RValue_GetMethod(*variable.value);
+    std::vector<int> ids; // a setter may run game code, which may change the struct
+    for (const VariableMap::Entry& variable : *variables->Variables())
+        ids.push_back(variable.key);
+    for (const int id : ids) {
+        RValue* cell = variables->FindVar(id);
+        if (!cell || RValue_GetKind(*cell) == VALUE_UNSET) continue;
+        // Of a property only the value: its routines would take the instance for the struct they belong to.
+        ScopedValue value;
+        Array_GetIndexed(value, *cell, variables, WHOLE_VALUE);
+        const CScriptRef* method = RValue_GetMethod(value);
         if (method && IsBoundTo(*method, variables)) {
-            Variable_SetValue(instance, variable.key, WHOLE_VALUE, Rebind(*method, instance));
+            Variable_SetValue(instance, id, WHOLE_VALUE, Rebind(*method, instance));
         } else {
-            Variable_SetValue(instance, variable.key, WHOLE_VALUE, *variable.value);
+            Variable_SetValue(instance, id, WHOLE_VALUE, value);
         }
     }
 }

@@ -89,10 +89,12 @@ CInstance* CInstance_Deserialise(const SavedInstance& saved) {
     return instance;
 }
 
-// The cell stays even for a variable that was not set: compiled code may hold on to it.
+// An empty cell would still count as a variable for game code that asks by name. No code runs during a load
+// that could be holding on to it.
 void Variable_Restore(WZObjectBase& holder, const SavedVariable& variable) {
+    if (variable.value.kind == VALUE_UNSET) return holder.RemoveVar(variable.id);
     RValue& cell = holder.GetOrAddVar(variable.id);
     const OwnerScope owner(&holder);
     RValue_Assign(cell, variable.value);
-    cell.flags = cell.kind == VALUE_UNSET ? 0u : PROPERTY_NORMAL;
+    cell.flags = PROPERTY_NORMAL;
 }

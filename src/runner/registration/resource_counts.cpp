@@ -39,10 +39,10 @@ constexpr Kind KINDS[] = {
     {"Fonts", nullptr, [](int&) { return Font_Count(); }},
     {"Rooms", nullptr, [](int&) { return Room_CountValid(); }},
     {"Timelines", nullptr, [](int&) { return TimeLine_CountUsed(); }},
+    {"Audio Emitters", nullptr, [](int&) { return Audio_EmitterCount(); }},
     {"Particle Systems", nullptr, [](int&) { return ParticleSystem_CountLive(); }},
     {"Particle Types", nullptr, [](int&) { return ParticleType_CountLive(); }},
     {"Particle Emitters", nullptr, [](int&) { return ParticleEmitter_LiveCount(); }},
-    {"Audio Emitters", nullptr, [](int&) { return Audio_EmitterCount(); }},
     {"Time Sources", nullptr, [](int&) { return TimeSource_Count(); }},
 };
 

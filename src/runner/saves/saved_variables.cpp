@@ -104,8 +104,7 @@ void GameSave_RestoreGlobals(SavedVariables& saved) {
 
     for (const SavedVariable& global : saved.globals) {
         const RValue* cell = GlobalObject->FindVar(global.id);
-        if (cell ? !StaysAsItIs(*cell, global.value) : global.value.kind != VALUE_UNSET)
-            Variable_Restore(*GlobalObject, global);
+        if (!cell || !StaysAsItIs(*cell, global.value)) Variable_Restore(*GlobalObject, global);
     }
     saved.marks.resize(GLOBAL_MARK_COUNT);
     std::ranges::copy(saved.marks, GlobalVariableMarks);

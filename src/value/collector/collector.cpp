@@ -109,10 +109,11 @@ void BeginCycle(int boundary) {
     CountAtBeginning = Collector.table.Count();
     Collector.bitmap.assign(Collector.table.Slots() / 32 + 1, 0);
     generation.traversalTime = 0;
-    // Everything alive hangs on the global object. Mostly it is too old to be looked at, and what hangs on it
-    // is remembered.
-    if (GlobalObject && Collector.table.GenerationOf(GlobalObject->tableSlot) <= boundary)
-        Collector.roots.push_back(GlobalObject);
+    // Everything alive hangs on the global object, or on the container, whose global variable game code can
+    // overwrite. Mostly they are too old to be looked at, and what hangs on them is remembered.
+    for (WZObjectBase* root : {GlobalObject, static_cast<WZObjectBase*>(ObjectContainer)})
+        if (root && Collector.table.GenerationOf(root->tableSlot) <= boundary)
+            Collector.roots.push_back(root);
     for (int slot : Collector.table.Remembered(boundary))
         Collector.roots.push_back(Collector.table[slot]);
 }

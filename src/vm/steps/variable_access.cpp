@@ -36,10 +36,6 @@ VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step)
 const char* VMAccess::Name() const { return Code_Variable_GetName(id); }
 const char* VMAccess::OwnerName() const { return Variable_ObjectKindName(record.self, record.other, kind); }
 
-bool VMAccess::IsInstanceVariable() const {
-    return id < BuiltIn_InstanceVarCount && record.self && record.self->objectKind == OBJECT_INSTANCE;
-}
-
 bool VMAccess::IsGameVariable() const {
     return id >= BuiltIn_InstanceVarCount && id < BUILTIN_VARIABLE_LIMIT;
 }

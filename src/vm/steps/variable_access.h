@@ -22,8 +22,6 @@ struct VMAccess {
     const char* Name() const;
     const char* OwnerName() const;
     bool WantsReference() const { return static_cast<uint32_t>(step->extra) & VMREF_WANTS_REFERENCE; }
-    // Whether the running instance has it built in.
-    bool IsInstanceVariable() const;
     // Whether a built-in variable of the game, and not of instances, is meant.
     bool IsGameVariable() const;
     // The object that a target value stands for; null after an error.

@@ -60,6 +60,19 @@ TEST_F(Instances, BeginWithTheirObjectsLooksAndTheVariablesTheyAreGiven) {
     EXPECT_EQ(boundTo(settings.object), settings.object);
 }
 
+TEST_F(Instances, AreGivenTheValuesOfPropertiesAndNoEmptyCells) {
+    ScopedValue target;
+    Struct_NewValue(target);
+    auto* reference = new CWeakRef;
+    reference->SetTarget(target.object);
+    target.object->AddWeakRef(reference);
+    reference->GetVarByName("x");
+
+    CInstance* instance = Instance_CreateAtDepth(NewObject(), 3, 4, 5, {.variables = reference});
+    EXPECT_EQ(instance->GetVarByName("ref").object, target.object);
+    EXPECT_EQ(instance->x, 3);
+}
+
 TEST_F(Instances, CannotBeMadeOfNothing) {
     EXPECT_EQ(ErrorOf([] { Create(99); }), "Creating instance for non-existing object: 99");
     ErrorSuppression quiet;

@@ -147,9 +147,11 @@ TEST_P(SavedGames, FindVariablesAgainThatHaveOtherIdsInAnotherRun) {
         GC_Request();
         played.Frames(5);
     }
+    constexpr int GLOBAL = -5;
     Check({
         {"variable_global_get", {"nested"}, "[1 ['two' [true]]]"},
         {"variable_global_get", {"since"}, "undefined"},
+        {"variable_instance_exists", {GLOBAL, "since"}, "false"},
         {"variable_instance_get", {walker, "mood"}, "'calm'"},
         {"variable_instance_get_names", {walker}, "['mood']"},
     });

@@ -186,6 +186,17 @@ TEST_F(Collector, FreesWhatTheGlobalObjectLetsGoOf) {
     EXPECT_LT(fewest, 2000);
 }
 
+// Games clear all their globals by name before a restart, which looks at the oldest generation too.
+TEST_F(Collector, KeepsWhatTheEngineHoldsWhateverBecomesOfTheGlobals) {
+    WZObjectBase* held = NewStruct().object;
+    GCObjectContainer_Add(held);
+    const int serial = Watch(held);
+    Clear(GlobalObject, "ObjectContainer");
+    GC_Collect();
+    GC_Collect();
+    EXPECT_EQ(deaths[serial], 0);
+}
+
 TEST_F(Collector, RunsWhenEnabledOrAsked) {
     Watch(NewStruct(GlobalObject, "dropped"));
     Clear(GlobalObject, "dropped");
