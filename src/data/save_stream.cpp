@@ -15,6 +15,10 @@ void SaveReader::Name(std::string& text) {
 
 ScopedValue SaveReader::Value() {
     ScopedValue value;
-    ThroughBuffer("a value is damaged", [&](IBuffer& buffer) { return RValue_Deserialise(value, buffer); });
+    const size_t length = Remaining();
+    auto* rest = const_cast<uint8_t*>(At(Position()).ReadBytes(length));
+    Buffer_Standard buffer(rest, static_cast<int>(length), buffer_fixed, 1, false);
+    if (!RValue_Deserialise(value, buffer)) Fail("a value is damaged");
+    Skip(static_cast<size_t>(buffer.position));
     return value;
 }

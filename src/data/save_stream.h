@@ -50,15 +50,6 @@ class SaveReader : public ByteReader {
     // Nothing holds its arrays yet: it must find its place before the collector runs again.
     ScopedValue Value();
 
-    // For blocks whose owners read from a buffer. `read` answers whether the block was sound.
-    template<class Function> void ThroughBuffer(const char* fault, Function read) {
-        const size_t length = Remaining();
-        auto* rest = const_cast<uint8_t*>(At(Position()).ReadBytes(length));
-        Buffer_Standard buffer(rest, static_cast<int>(length), buffer_fixed, 1, false);
-        if (!read(buffer)) Fail(fault);
-        Skip(static_cast<size_t>(buffer.position));
-    }
-
   private:
     void Read(bool& flag) { flag = ReadBool32(); }
     void Read(int32_t& number) { number = ReadInt32(); }

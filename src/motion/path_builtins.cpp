@@ -7,6 +7,7 @@
 
 namespace {
 
+// After the other arguments, whose conversion may run game code that deletes the path.
 CPath* PathFrom(const RValue* args) { return Path_Get(Arg_GetInt32(args, 0)); }
 // From three arguments in a row.
 PathPoint PointFrom(const RValue* args, int first) {
@@ -27,8 +28,9 @@ void path_assign(RValue&, CInstance*, CInstance*, int, RValue* args) {
     if (!Path_Assign(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1))) Error_Raise("Error assigning a path.");
 }
 void path_append(RValue&, CInstance*, CInstance*, int, RValue* args) {
+    const int32_t sourceIndex = Arg_GetInt32(args, 1);
     CPath* path = PathFrom(args);
-    const CPath* source = Path_Get(Arg_GetInt32(args, 1));
+    const CPath* source = Path_Get(sourceIndex);
     if (!path) return Error_Raise("Appending to non-existing path.");
     if (!source) return Error_Raise("Appending a non-existing path.");
     path->Append(*source);
@@ -53,14 +55,14 @@ void GetValue(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     result = RValue::Real(path ? static_cast<double>((path->*Get)()) : Missing);
 }
 template<float PathPoint::*Value> void GetPoint(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    const CPath* path = PathFrom(args);
     const int32_t index = Arg_GetInt32(args, 1);
+    const CPath* path = PathFrom(args);
     result = RValue::Real(path ? path->GetPoint(index).*Value : -1);
 }
 template<float PathPoint::*Value>
 void GetPosition(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    const CPath* path = PathFrom(args);
     const float fraction = Arg_GetFloat(args, 1);
+    const CPath* path = PathFrom(args);
     result = RValue::Real(path ? path->GetPosition(fraction).*Value : -1);
 }
 

@@ -8,7 +8,7 @@
 
 namespace {
 
-std::vector<std::unique_ptr<CPath>> Paths; // by index; deleted ones are null
+std::vector<std::shared_ptr<CPath>> Paths; // by index; deleted ones are null
 
 bool HasSlot(int32_t index) { return index >= 0 && index < static_cast<int32_t>(Paths.size()); }
 
@@ -20,18 +20,19 @@ void Path_FreeAll() { Paths.clear(); }
 bool Path_Load(ByteReader chunk, const ByteReader& file) {
     RecordAllowance allowance(file);
     Paths.resize(chunk.ReadCount(4));
-    for (std::unique_ptr<CPath>& path : Paths) {
+    for (std::shared_ptr<CPath>& path : Paths) {
         const uint32_t offset = chunk.ReadUInt32();
         if (!offset) continue;
         ByteReader record = file.At(offset);
         const uint32_t nameOffset = record.ReadUInt32();
-        path = std::make_unique<CPath>(nameOffset ? file.TextAt(nameOffset) : "");
+        path = std::make_shared<CPath>(nameOffset ? file.TextAt(nameOffset) : "");
         path->LoadFromChunk(record, allowance);
     }
     return true;
 }
 
 CPath* Path_Get(int32_t index) { return HasSlot(index) ? Paths[index].get() : nullptr; }
+std::shared_ptr<CPath> Path_Hold(int32_t index) { return HasSlot(index) ? Paths[index] : nullptr; }
 bool Path_Exists(int32_t index) { return Path_Get(index); }
 
 int32_t Path_CountUsed() {
@@ -52,7 +53,7 @@ const char* Path_GetName(int32_t index) {
 
 int32_t Path_Add() {
     const auto index = static_cast<int32_t>(Paths.size());
-    Paths.push_back(std::make_unique<CPath>("__newpath" + std::to_string(index)));
+    Paths.push_back(std::make_shared<CPath>("__newpath" + std::to_string(index)));
     return index;
 }
 
@@ -69,7 +70,7 @@ bool Path_Assign(int32_t destination, int32_t source) {
         Error_Raise("ERROR: Can not assign a path to itself!");
         return false;
     }
-    if (!Paths[destination]) Paths[destination] = std::make_unique<CPath>("");
+    if (!Paths[destination]) Paths[destination] = std::make_shared<CPath>("");
     Paths[destination]->Assign(*Paths[source]);
     return true;
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -86,6 +87,8 @@ bool Path_Load(ByteReader chunk, const ByteReader& file);
 void Path_FreeAll();
 
 CPath* Path_Get(int32_t index); // null when there is none
+// The same for those who run game code meanwhile, which may delete it.
+std::shared_ptr<CPath> Path_Hold(int32_t index);
 bool Path_Exists(int32_t index);
 int32_t Path_CountUsed();
 int32_t Path_Find(const char* name);     // -1 when there is none

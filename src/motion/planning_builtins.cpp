@@ -9,15 +9,16 @@
 
 namespace {
 
-CPath* RequirePath(const RValue* args, int index) {
-    CPath* path = Path_Get(Arg_GetInt32(args, index));
+// Skeletons that are tested for collisions run their events, which may delete the path.
+std::shared_ptr<CPath> RequirePath(const RValue* args, int index) {
+    auto path = Path_Hold(Arg_GetInt32(args, index));
     if (!path) Error_Raise("Trying to assign to a non-existing path.");
     return path;
 }
 
 // --- grids ---
 
-CGrid* GridFrom(const RValue* args) { return MPGrid_Get(Arg_GetInt32(args, 0)); }
+std::shared_ptr<CGrid> GridFrom(const RValue* args) { return MPGrid_Get(Arg_GetInt32(args, 0)); }
 GridCell CellFrom(const RValue* args) { return {Arg_GetInt32(args, 1), Arg_GetInt32(args, 2)}; }
 
 void mp_grid_create(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -29,27 +30,27 @@ void mp_grid_destroy(RValue&, CInstance*, CInstance*, int, RValue* args) {
     MPGrid_Destroy(Arg_GetInt32(args, 0));
 }
 void mp_grid_clear_all(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    if (CGrid* grid = GridFrom(args)) grid->ClearAll();
+    if (const auto grid = GridFrom(args)) grid->ClearAll();
 }
 template<GridCellValue Value> void SetCell(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const GridCell cell = CellFrom(args);
-    if (CGrid* grid = GridFrom(args)) grid->SetCell(cell, Value);
+    if (const auto grid = GridFrom(args)) grid->SetCell(cell, Value);
 }
 template<GridCellValue Value> void SetRectangle(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const int32_t x1 = Arg_GetInt32(args, 1), y1 = Arg_GetInt32(args, 2);
     const int32_t x2 = Arg_GetInt32(args, 3), y2 = Arg_GetInt32(args, 4);
-    if (CGrid* grid = GridFrom(args)) grid->SetRectangle(x1, y1, x2, y2, Value);
+    if (const auto grid = GridFrom(args)) grid->SetRectangle(x1, y1, x2, y2, Value);
 }
 void mp_grid_get_cell(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const GridCell cell = CellFrom(args);
-    const CGrid* grid = GridFrom(args);
+    const auto grid = GridFrom(args);
     result = RValue::Real(grid ? grid->GetCell(cell) : CELL_BLOCKED);
 }
 
 void mp_grid_add_instances(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
     const int32_t target = Arg_GetInt32(args, 1);
     const bool precise = Arg_GetBool(args, 2);
-    CGrid* grid = GridFrom(args);
+    const auto grid = GridFrom(args);
     if (!grid) return;
     for (CInstanceIterator walk(target, Caller_Object(self), Caller_Object(other));
          WZObjectBase* object = walk.Current(); walk.Next()) {
@@ -62,13 +63,13 @@ void mp_grid_path(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const int32_t startX = Arg_GetInt32(args, 2), startY = Arg_GetInt32(args, 3);
     const int32_t goalX = Arg_GetInt32(args, 4), goalY = Arg_GetInt32(args, 5);
     const bool diagonals = Arg_GetBool(args, 6);
-    CPath* path = RequirePath(args, 1);
-    CGrid* grid = GridFrom(args);
+    const auto path = RequirePath(args, 1);
+    const auto grid = GridFrom(args);
     if (path) result = RValue::Real(grid && grid->FindPath(*path, startX, startY, goalX, goalY, diagonals));
 }
 
 void mp_grid_draw(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    if (const CGrid* grid = GridFrom(args)) grid->Draw();
+    if (const auto grid = GridFrom(args)) grid->Draw();
 }
 
 void mp_grid_to_ds_grid(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -99,7 +100,7 @@ template<ObstacleReader Read>
 void mp_linear_path(RValue& result, CInstance* self, CInstance*, int, RValue* args) {
     const PlanningGoal goal = GoalFrom(args, 1);
     const Obstacles obstacles = Read(args, 4);
-    CPath* path = RequirePath(args, 0);
+    const auto path = RequirePath(args, 0);
     CInstance* instance = path ? Collision_RequireInstance(self) : nullptr;
     if (instance) result = RValue::Real(MP_LinearPath(*instance, *path, goal, obstacles));
 }
@@ -108,7 +109,7 @@ void mp_potential_path(RValue& result, CInstance* self, CInstance*, int, RValue*
     const PlanningGoal goal = GoalFrom(args, 1);
     const float factor = Arg_GetFloat(args, 4);
     const Obstacles obstacles = Read(args, 5);
-    CPath* path = RequirePath(args, 0);
+    const auto path = RequirePath(args, 0);
     CInstance* instance = path ? Collision_RequireInstance(self) : nullptr;
     if (instance) result = RValue::Real(MP_PotentialPath(*instance, *path, goal, factor, obstacles));
 }

@@ -190,7 +190,7 @@ void CGrid::Draw() const {
 
 namespace {
 
-std::vector<std::unique_ptr<CGrid>> Grids; // by number; destroyed ones are null
+std::vector<std::shared_ptr<CGrid>> Grids; // by number; destroyed ones are null
 
 } // namespace
 
@@ -200,14 +200,14 @@ int32_t MPGrid_Add(std::unique_ptr<CGrid> grid) {
     *slot = std::move(grid);
     return static_cast<int32_t>(slot - Grids.begin());
 }
-CGrid* MPGrid_Get(int32_t index) {
-    return index >= 0 && index < static_cast<int32_t>(Grids.size()) ? Grids[index].get() : nullptr;
+std::shared_ptr<CGrid> MPGrid_Get(int32_t index) {
+    return index >= 0 && index < static_cast<int32_t>(Grids.size()) ? Grids[index] : nullptr;
 }
 void MPGrid_Destroy(int32_t index) {
     if (MPGrid_Get(index)) Grids[index].reset();
 }
 void MPGrid_ToDsGrid(int32_t index, int32_t dsGridIndex) {
-    const CGrid* source = MPGrid_Get(index);
+    const auto source = MPGrid_Get(index);
     CDS_Grid* destination = DsGrids.Get(dsGridIndex);
     if (!source || !destination) return Error_Raise("Invalid source or destination grid");
     if (source->Columns() != destination->Width() || source->Rows() != destination->Height())

@@ -70,7 +70,8 @@ class CGrid {
 
 int32_t MPGrid_Add(std::unique_ptr<CGrid> grid); // answers its number
 void MPGrid_Destroy(int32_t index);
-CGrid* MPGrid_Get(int32_t index); // null when there is none
+// Null when there is none. Game code may destroy it while it is in use: skeletons that are tested run events.
+std::shared_ptr<CGrid> MPGrid_Get(int32_t index);
 // Copies the cells into a ds_grid of the same size; anything else is a runtime error.
 void MPGrid_ToDsGrid(int32_t index, int32_t dsGridIndex);
 int32_t MPGrid_CountUsed(int32_t& tableSize);

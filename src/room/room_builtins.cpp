@@ -9,10 +9,11 @@
 
 namespace {
 
+// After the other arguments, whose conversion may run game code that replaces the room.
 CRoom* RoomFrom(const RValue* args) { return Room_Get(Arg_GetInt32(args, 0)); }
 RoomView* ViewFrom(const RValue* args) {
-    CRoom* room = RoomFrom(args);
     const int32_t view = Arg_GetInt32(args, 1);
+    CRoom* room = RoomFrom(args);
     return room && view >= 0 && view < ROOM_VIEWS ? &room->views[view] : nullptr;
 }
 
@@ -74,7 +75,8 @@ void room_set_view_enabled(RValue&, CInstance*, CInstance*, int, RValue* args) {
     if (CRoom* room = RoomFrom(args)) room->view_enabled = on;
 }
 void room_set_caption(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    if (CRoom* room = RoomFrom(args)) room->room_caption = Arg_GetString(args, 1);
+    const char* caption = Arg_GetString(args, 1);
+    if (CRoom* room = RoomFrom(args)) room->room_caption = caption;
 }
 void room_set_background_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const uint32_t colour = Arg_GetUint32(args, 1);

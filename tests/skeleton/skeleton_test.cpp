@@ -230,6 +230,35 @@ TEST(Skeletons, SurviveWhatTheirEventsDo) {
         }
 }
 
+// Like the one above: an instance dies in a pose that a planner asked for, and cleans up what that works on.
+TEST(Skeletons, MayEndWhileAWayIsPlanned) {
+    for (const Case& plan : std::vector<Case>{{"mp_linear_path", {0, 20, 90, 4, true}, "1"},
+                                              {"mp_potential_path", {0, 40, 50, 4, 3, true}, "1"},
+                                              {"mp_grid_add_instances", {0, FIRST, true}, "undefined"}}) {
+        PlayedGame game(
+            WalkerGame({{"Other 58", CallCode("instance_destroy")},
+                        {"CleanUp", CallCode("path_delete", {"0"}) + CallCode("mp_grid_destroy", {"0"})}}));
+        Call("path_add");
+        Call("mp_grid_create", {0, 0, 20, 10, 10, 10});
+        CheckOn(FIRST, {plan, {"path_exists", {0}, "0"}});
+    }
+}
+
+// An element that game code makes counts one frame a second, which a skeleton takes for its time.
+TEST(Skeletons, PlayOnALayerAsFastAsOnAnInstance) {
+    ShownGame game(WalkerGame());
+    Call("layer_sprite_create", {"Instances", 110, 50, WALKER});
+    for (int frames : {5, 10, 25}) {
+        game.Frames(frames);
+        const Picture picture = game.TakePicture();
+        int different = 0;
+        for (int y = 10; y < 60; y++)
+            for (int across = -8; across < 32; across++)
+                different += picture.At(110 + across, y) != picture.At(150 + across, y);
+        EXPECT_LT(different, 10) << frames; // a few pixels are rounded the other way
+    }
+}
+
 TEST(Skeletons, SetBlendModesOnlyWhenAsked) {
     PlayedGame game(WalkerGame());
     auto* recorder = static_cast<GpuRecorder*>(GR_Device());

@@ -96,5 +96,6 @@ void Sprite_MarkInstancesDirty(int32_t sprite) {
     if (!CurrentInstances) return;
     for (const RoomInstanceList* list : {&CurrentInstances->active, &CurrentInstances->deactivated})
         for (CInstance* instance : *list)
-            if (instance->sprite_index == sprite) instance->MarkShapeChanged();
+            if (instance->sprite_index == sprite || instance->mask_index == sprite)
+                instance->MarkShapeChanged();
 }

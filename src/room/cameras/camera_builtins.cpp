@@ -1,6 +1,8 @@
 // Cameras as game code sees them, and shortcuts to the variables of the current room's views. Functions that
 // find no such camera change nothing and answer -1.
 #include <algorithm>
+#include <array>
+#include <optional>
 
 #include "room/argument_count.h"
 #include "room/builtin_tables.h"
@@ -16,6 +18,20 @@ CCamera* Begin(RValue& result, int argc, int wanted, const RValue* args) {
     result = RValue::Real(-1);
     return HasArguments(argc, wanted) ? Cameras.GetCamera(Arg_GetInt32(args, 0)) : nullptr;
 }
+
+// For setters of numbers. A struct's conversion is game code, which may destroy the camera: so that is looked
+// up again when the values have been read.
+template<class Read, class Write>
+void Change(RValue& result, int argc, int wanted, const RValue* args, Read read, Write write) {
+    const CCamera* before = Begin(result, argc, wanted, args);
+    if (!before) return;
+    const int32_t id = before->id;
+    const auto values = read(args);
+    if (CCamera* camera = Cameras.GetCamera(id)) write(*camera, values);
+}
+
+using Pair = std::array<float, 2>;
+Pair ReadPair(const RValue* args) { return {Arg_GetFloat(args, 1), Arg_GetFloat(args, 2)}; }
 
 // --- making and choosing them ------------------------------------------------------------------------------
 
@@ -74,29 +90,31 @@ void camera_set_default(RValue& result, CInstance*, CInstance*, int argc, RValue
 
 // --- matrices ----------------------------------------------------------------------------------------------
 
-// False after a runtime error.
-bool ReadMatrix(const RValue& value, Matrix& out) {
-    const RefDynamicArrayOfRValue* array = RValue_GetKind(value) == VALUE_ARRAY ? value.array : nullptr;
+// Nothing after a runtime error.
+std::optional<Matrix> ReadMatrix(const RValue* args) {
+    const RefDynamicArrayOfRValue* array = RValue_GetKind(args[1]) == VALUE_ARRAY ? args[1].array : nullptr;
     if (!array) {
         Error_Raise("%s() - array invalid (has it been created properly?)", Function_CurrentName());
-        return false;
+        return {};
     }
-    if (array->length != static_cast<int32_t>(out.size())) {
-        Error_Raise("%s() - must be 16 entries in array", Function_CurrentName());
-        return false;
+    Matrix matrix;
+    for (int32_t place = 0; place < std::ssize(matrix); ++place) {
+        if (array->length != std::ssize(matrix)) { // each time: the conversion of an entry may resize it
+            Error_Raise("%s() - must be 16 entries in array", Function_CurrentName());
+            return {};
+        }
+        matrix[place] = Arg_GetFloat(array->items, place);
     }
-    for (size_t place = 0; place < out.size(); ++place)
-        out[place] = Arg_GetFloat(array->items, static_cast<int>(place));
-    return true;
+    return matrix;
 }
 
 template<void (CCamera::*Setter)(const Matrix&)>
 void SetMatrix(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    CCamera* camera = Begin(result, argc, 2, args);
-    Matrix matrix;
-    if (!camera || !ReadMatrix(args[1], matrix)) return;
-    camera->UpdateIfDirty(); // or else a later rebuild would undo this
-    (camera->*Setter)(matrix);
+    Change(result, argc, 2, args, ReadMatrix, [](CCamera& camera, const std::optional<Matrix>& matrix) {
+        if (!matrix) return;
+        camera.UpdateIfDirty(); // or else a later rebuild would undo this
+        (camera.*Setter)(*matrix);
+    });
 }
 
 void AnswerMatrix(RValue& result, const Matrix& matrix) {
@@ -136,12 +154,12 @@ void GetScript(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 
 template<float ViewRectangle::*First, float ViewRectangle::*Second>
 void SetRectanglePair(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    CCamera* camera = Begin(result, argc, 3, args);
-    if (!camera) return;
-    ViewRectangle rectangle = camera->GetRectangle();
-    rectangle.*First = Arg_GetFloat(args, 1);
-    rectangle.*Second = Arg_GetFloat(args, 2);
-    camera->SetRectangle(rectangle);
+    Change(result, argc, 3, args, ReadPair, [](CCamera& camera, Pair pair) {
+        ViewRectangle rectangle = camera.GetRectangle();
+        rectangle.*First = pair[0];
+        rectangle.*Second = pair[1];
+        camera.SetRectangle(rectangle);
+    });
 }
 template<float ViewRectangle::*Field>
 void GetRectangleField(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -149,26 +167,27 @@ void GetRectangleField(RValue& result, CInstance*, CInstance*, int argc, RValue*
         result = RValue::Real(camera->GetRectangle().*Field);
 }
 void camera_set_view_angle(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    CCamera* camera = Begin(result, argc, 2, args);
-    if (!camera) return;
-    ViewRectangle rectangle = camera->GetRectangle();
-    rectangle.angle = Arg_GetFloat(args, 1);
-    camera->SetRectangle(rectangle);
+    const auto read = [](const RValue* args) { return Arg_GetFloat(args, 1); };
+    Change(result, argc, 2, args, read, [](CCamera& camera, float angle) {
+        ViewRectangle rectangle = camera.GetRectangle();
+        rectangle.angle = angle;
+        camera.SetRectangle(rectangle);
+    });
 }
 
 template<float CCamera::*First, float CCamera::*Second>
 void SetPair(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    CCamera* camera = Begin(result, argc, 3, args);
-    if (!camera) return;
-    const float first = Arg_GetFloat(args, 1), second = Arg_GetFloat(args, 2);
-    camera->*First = first;
-    camera->*Second = second;
+    Change(result, argc, 3, args, ReadPair, [](CCamera& camera, Pair pair) {
+        camera.*First = pair[0];
+        camera.*Second = pair[1];
+    });
 }
 template<auto Field> void GetField(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (const CCamera* camera = Begin(result, argc, 1, args)) result = RValue::Real(camera->*Field);
 }
 void camera_set_view_target(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (CCamera* camera = Begin(result, argc, 2, args)) camera->target = Arg_GetInt32(args, 1);
+    const auto read = [](const RValue* args) { return Arg_GetInt32(args, 1); };
+    Change(result, argc, 2, args, read, [](CCamera& camera, int32_t target) { camera.target = target; });
 }
 
 // --- the views of the room ---------------------------------------------------------------------------------

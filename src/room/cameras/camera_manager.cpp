@@ -1,7 +1,7 @@
 #include <array>
 #include <cmath>
 
-#include "data/buffers/byte_buffer.h"
+#include "data/save_stream.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/upcalls.h"
 #include "object/events.h"
@@ -127,89 +127,46 @@ void CCameraManager::RunEndScript(int32_t id) {
 
 namespace {
 
-// One list of fields for both directions, so that they cannot drift apart.
-class CameraWriter {
-  public:
-    explicit CameraWriter(IBuffer& buffer) : buffer(buffer) {}
-    void Whole(int32_t number) { buffer.Write(buffer_s32, RValue::Real(number)); }
-    void Single(float number) { buffer.Write(buffer_f32, RValue::Real(number)); }
-    void Flag(bool flag) { Whole(flag); }
-    void Script(const KeptValue& script) {
-        const RValue& value = script.Get();
-        Whole(RValue_GetKind(value) == VALUE_OBJECT ? -1 : RValue_ToInt32(value));
-    }
-
-  private:
-    IBuffer& buffer;
-};
-
-class CameraReader {
-  public:
-    explicit CameraReader(IBuffer& buffer) : buffer(buffer) {}
-    void Whole(int32_t& number) { number = Real_ToInt32(Read(buffer_s32)); }
-    void Single(float& number) { number = static_cast<float>(Read(buffer_f32)); }
-    void Flag(bool& flag) { flag = Read(buffer_s32) != 0; }
-    void Script(KeptValue& script) { script.Set(RValue::Real(Read(buffer_s32))); }
-    bool failed = false;
-
-  private:
-    double Read(int type) {
-        ScopedValue value;
-        if (buffer.Read(type, value) < 0) failed = true;
-        return failed ? 0 : RValue_ToReal(value);
-    }
-    IBuffer& buffer;
-};
-
-template<class Stream, class Camera, class Pose, class Flag>
-void StreamCamera(Stream& stream, Camera& camera, Pose& pose, Flag& is2D, Flag& viewDirty) {
-    stream.Whole(camera.id);
-    for (auto* matrix : {&pose.projection, &pose.view, &pose.viewProjection, &pose.inverseProjection,
-                         &pose.inverseView, &pose.inverseViewProjection})
-        for (auto& number : *matrix)
-            stream.Single(number);
-    for (auto* number :
-         {&pose.rectangle.x, &pose.rectangle.y, &pose.rectangle.width, &pose.rectangle.height, &camera.speedX,
-          &camera.speedY, &camera.borderX, &camera.borderY, &pose.rectangle.angle})
-        stream.Single(*number);
-    stream.Whole(camera.target);
-    stream.Script(camera.beginScript);
-    stream.Script(camera.endScript);
-    stream.Script(camera.updateScript);
-    stream.Flag(is2D);
-    stream.Flag(viewDirty);
+// Methods are not saved.
+void StreamScript(SaveWriter& writer, const KeptValue& script) {
+    writer(RValue_GetKind(script.Get()) == VALUE_OBJECT ? -1 : RValue_ToInt32(script.Get()));
 }
+void StreamScript(SaveReader& reader, KeptValue& script) { script.Set(RValue::Real(reader.ReadInt32())); }
 
 } // namespace
 
-void CCameraManager::Serialize(IBuffer& buffer) const {
-    CameraWriter writer(buffer);
-    writer.Whole(static_cast<int32_t>(cameras.size()));
+template<class Stream> void CCameraManager::StreamCamera(Stream& stream, CCamera& camera) {
+    CameraPose& pose = camera.pose;
+    stream(camera.id);
+    for (Matrix* matrix : {&pose.projection, &pose.view, &pose.viewProjection, &pose.inverseProjection,
+                           &pose.inverseView, &pose.inverseViewProjection})
+        for (float& number : *matrix)
+            stream(number);
+    stream(pose.rectangle.x, pose.rectangle.y, pose.rectangle.width, pose.rectangle.height, camera.speedX,
+           camera.speedY, camera.borderX, camera.borderY, pose.rectangle.angle, camera.target);
+    for (KeptValue* script : {&camera.beginScript, &camera.endScript, &camera.updateScript})
+        StreamScript(stream, *script);
+    stream(camera.is2D, camera.viewDirty);
+}
+
+void CCameraManager::Serialize(SaveWriter& writer) const {
+    writer.Count(cameras.size());
     for (const std::unique_ptr<CCamera>& camera : cameras) {
-        writer.Flag(camera != nullptr);
-        if (camera) StreamCamera(writer, *camera, camera->pose, camera->is2D, camera->viewDirty);
+        writer(camera != nullptr);
+        if (camera) StreamCamera(writer, *camera);
     }
 }
 
-bool CCameraManager::Deserialize(IBuffer& buffer) {
-    CameraReader reader(buffer);
-    int32_t count = 0;
-    reader.Whole(count);
-    if (reader.failed || count < 0 || count > buffer.size - buffer.position) return false;
-    std::vector<std::unique_ptr<CCamera>> loaded;
-    for (int32_t id = 0; id < count; ++id) {
-        bool present = false;
-        reader.Flag(present);
-        loaded.push_back(present ? std::make_unique<CCamera>() : nullptr);
-        if (CCamera* camera = loaded.back().get()) {
-            StreamCamera(reader, *camera, camera->pose, camera->is2D, camera->viewDirty);
-            if (camera->id != id) return false;
-        }
-        if (reader.failed) return false;
+void CCameraManager::Deserialize(SaveReader& reader) {
+    std::vector<std::unique_ptr<CCamera>> loaded(reader.ReadCount(sizeof(int32_t)));
+    for (int32_t id = 0; id < std::ssize(loaded); ++id) {
+        if (!reader.ReadBool32()) continue;
+        loaded[id] = std::make_unique<CCamera>();
+        StreamCamera(reader, *loaded[id]);
+        if (loaded[id]->id != id) reader.Fail("a camera is not in its place");
     }
     activeCamera = nullptr;
     cameras = std::move(loaded);
-    return true;
 }
 
 // --- the view of everything that is drawn outside of the room's views --------------------------------------

@@ -14,7 +14,8 @@
 #include "script/kept_value.h"
 
 class CInstance;
-class IBuffer;
+class SaveReader;
+class SaveWriter;
 struct RoomView;
 
 // What a camera sees. Products and inverses are kept with the matrices, so that drawing never inverts one.
@@ -97,14 +98,15 @@ class CCameraManager {
     void ResetScripts();       // before a game is loaded: all cameras go
     void KeepLoadedCameras();  // the ids of loaded rooms' cameras are never given away, even when they go
 
-    // The cameras in a saved game. False, with nothing changed, when the save is damaged.
-    void Serialize(IBuffer& buffer) const;
-    bool Deserialize(IBuffer& buffer);
+    // The cameras in a saved game. A damaged one leaves as DamagedData, with nothing changed.
+    void Serialize(SaveWriter& writer) const;
+    void Deserialize(SaveReader& reader);
 
     CInstance* scriptInstance = nullptr; // runs the scripts of cameras, and methods of layers
 
   private:
     bool RunScript(int32_t id, const RValue& script);
+    template<class Stream> static void StreamCamera(Stream& stream, CCamera& camera);
 
     std::vector<std::unique_ptr<CCamera>> cameras; // by id
     CCamera* activeCamera = nullptr;

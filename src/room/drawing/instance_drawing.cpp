@@ -39,11 +39,7 @@ void DrawBackgrounds(const CRoom& room, bool foreground) {
 
 void DrawTile(const CullRectangle& area, const RoomTile& tile) {
     const CBackground* background = Background_Get(tile.background);
-    const float farX = tile.x + float(tile.width) * tile.xscale,
-                farY = tile.y + float(tile.height) * tile.yscale;
-    const bool isVisible = area.right >= std::min(tile.x, farX) && area.left <= std::max(tile.x, farX) &&
-                           area.bottom >= std::min(tile.y, farY) && area.top <= std::max(tile.y, farY);
-    if (background && isVisible)
+    if (background && Tile_Reaches(area, tile, tile.x, tile.y))
         background->DrawPart(float(tile.left), float(tile.top), float(tile.width), float(tile.height), tile.x,
                              tile.y, tile.xscale, tile.yscale, tile.blend, tile.alpha);
 }

@@ -1,6 +1,8 @@
 // How the two kinds of rooms draw what lives in them.
 #pragma once
 
+#include <algorithm>
+
 #include "graphics/view/view.h"
 #include "object/instance.h"
 
@@ -10,6 +12,13 @@ inline bool Instance_IsDrawable(const CInstance& instance) {
     return instance.IsAlive() && instance.Has(INSTANCE_VISIBLE);
 }
 void Instance_Draw(CInstance* instance); // its Draw event, or else its sprite
+
+// Whether a tile of either kind that stands at (x, y) shows in the area. Its scales may mirror it.
+template<class Tile> bool Tile_Reaches(const CullRectangle& area, const Tile& tile, float x, float y) {
+    const float farX = x + float(tile.width) * tile.xscale, farY = y + float(tile.height) * tile.yscale;
+    return area.right >= std::min(x, farX) && area.left <= std::max(x, farX) &&
+           area.bottom >= std::min(y, farY) && area.top <= std::max(y, farY);
+}
 
 // Backgrounds, tiles, instances and particles by their depths.
 void Room_DrawWithoutLayers(const CRoom& room, const CullRectangle& area);

@@ -70,18 +70,11 @@ class LayerPass {
 
 // --- elements ----------------------------------------------------------------------------------------------
 
-bool IsVisible(const CullRectangle& area, float x, float y, float width, float height) {
-    return area.right >= std::min(x, x + width) && area.left <= std::max(x, x + width) &&
-           area.bottom >= std::min(y, y + height) && area.top <= std::max(y, y + height);
-}
-
 // A tile element, or one of a list of older tiles, which call their sprite a background.
 template<class Tile>
 void DrawTile(const CullRectangle& area, const RoomLayer& layer, const Tile& tile, int32_t spriteIndex) {
     const float x = layer.x + tile.x, y = layer.y + tile.y;
-    if (!tile.visible ||
-        !IsVisible(area, x, y, float(tile.width) * tile.xscale, float(tile.height) * tile.yscale))
-        return;
+    if (!tile.visible || !Tile_Reaches(area, tile, x, y)) return;
     if (const CSprite* sprite = Sprite_Get(spriteIndex))
         sprite->DrawPart(0, float(tile.left), float(tile.top), float(tile.width), float(tile.height), x, y,
                          tile.xscale, tile.yscale, tile.blend, tile.alpha);
@@ -318,13 +311,4 @@ void DrawTheRoom(const CullRectangle& area) {
     Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_BEGIN);
     room->layers.IsEmpty() ? Room_DrawWithoutLayers(*room, area) : Layer_DrawRoomLayers(area);
     Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_END);
-}
-
-std::array<int32_t, 9> Draw_SaveMaskState() {
-    std::array<int32_t, 9> values;
-    std::ranges::transform(
-        std::array{rsStencilReference, rsStencilTest, rsStencilCompare, rsStencilPass, rsColourMask,
-                   rsDepthWrite, rsAlphaTest, rsAlphaReference, rsAlphaCompare},
-        values.begin(), [](RenderState state) { return RenderStates.GetRenderState(state); });
-    return values;
 }

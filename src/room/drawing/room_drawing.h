@@ -2,7 +2,6 @@
 // events, layer by layer.
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "graphics/view/view.h"
@@ -16,7 +15,3 @@ void Layer_PerformDrawEvent(const CullRectangle& area, int32_t type, int32_t sub
 // The same for the event before all views. With `clearFirst`, the first instance that answers it finds the
 // display cleared; true when that has happened.
 bool Layer_PerformPreDrawEvent(const CullRectangle& area, int32_t type, int32_t subtype, bool clearFirst);
-
-// What clip masks change, in the order of the states stencil reference, test, comparison and pass, colour
-// mask, depth write, alpha test, reference and comparison.
-std::array<int32_t, 9> Draw_SaveMaskState();

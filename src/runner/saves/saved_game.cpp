@@ -120,11 +120,6 @@ struct SavedGame {
     VirtualKeyTable virtualKeys;
 };
 
-void ReadCameras(SaveReader& reader, CCameraManager& cameras) {
-    reader.ThroughBuffer("the cameras are damaged",
-                         [&](IBuffer& buffer) { return cameras.Deserialize(buffer); });
-}
-
 void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
     for (const SavedRoom& room : saved.rooms.rooms)
         for (const SavedInstance& instance : room.instances)
@@ -137,7 +132,7 @@ bool Read(SaveReader reader, SavedGame& saved) {
     if (!GameSave_ReadGlobals(reader, saved.variables)) return false;
     saved.cameras = reader;
     CCameraManager trial;
-    ReadCameras(reader, trial);
+    trial.Deserialize(reader);
     GameSave_ReadRooms(reader, saved.rooms);
     saved.virtualKeys = VirtualKeys_Load(reader);
     GameSave_ReadNames(reader, saved.variables);
@@ -153,7 +148,7 @@ void Restore(SavedGame& saved) {
     RestoreHeader(saved.header);
     GameSave_RestoreGlobals(saved.variables);
     SaveReader cameras(saved.cameras);
-    ReadCameras(cameras, Cameras);
+    Cameras.Deserialize(cameras);
     RestoreRooms(saved.rooms, saved.variables);
     VirtualKeys = saved.virtualKeys;
 }
@@ -163,7 +158,7 @@ void Restore(SavedGame& saved) {
 void GameSave_Write(SaveWriter& writer) {
     WriteHeader(writer);
     GameSave_WriteGlobals(writer);
-    Cameras.Serialize(writer.Buffer());
+    Cameras.Serialize(writer);
     WriteRooms(writer);
     VirtualKeys_Save(writer);
     GameSave_WriteNames(writer);

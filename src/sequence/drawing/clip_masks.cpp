@@ -4,7 +4,6 @@
 
 #include "graphics/device/render_state.h"
 #include "host/gpu/gpu_device.h"
-#include "room/drawing/room_drawing.h"
 
 namespace {
 
@@ -16,6 +15,19 @@ struct StencilPass {
     GpuStencilAction action;
     int readMask = 0xFF, writeMask = 0xFF;
 };
+
+// What clip masks change.
+constexpr std::array MASK_STATES{rsStencilReference, rsStencilTest,    rsStencilCompare,
+                                 rsStencilPass,      rsColourMask,     rsDepthWrite,
+                                 rsAlphaTest,        rsAlphaReference, rsAlphaCompare};
+using MaskStates = std::array<int32_t, MASK_STATES.size()>;
+
+MaskStates Draw_SaveMaskState() {
+    MaskStates values;
+    for (size_t place = 0; place < values.size(); ++place)
+        values[place] = RenderStates.GetRenderState(MASK_STATES[place]);
+    return values;
+}
 
 // The render states around one clip, and the passes that set out from them.
 class ClipMaskState {
@@ -59,10 +71,7 @@ class ClipMaskState {
     }
 
   private:
-    static constexpr std::array MASK_STATES{rsStencilReference, rsStencilTest,    rsStencilCompare,
-                                            rsStencilPass,      rsColourMask,     rsDepthWrite,
-                                            rsAlphaTest,        rsAlphaReference, rsAlphaCompare};
-    const std::array<int32_t, MASK_STATES.size()> saved;
+    const MaskStates saved;
     const StencilPass surrounding;
 };
 

@@ -3,6 +3,7 @@
 #include "sprite/builtin_tables.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_arguments.h"
+#include "sprite/upcalls.h"
 
 namespace {
 
@@ -32,6 +33,7 @@ void sprite_set_nineslice(RValue& result, CInstance*, CInstance*, int argc, RVal
     else
         OutputConsole.Output(
             "Invalid second argument passed to sprite_set_nineslice() - should be a nineslice object\n");
+    Sprite_MarkInstancesDirty(sprite->index); // slices scale its box in another way
 }
 
 void sprite_nineslice_create(RValue& result, CInstance*, CInstance*, int, RValue*) {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "data/buffers/byte_buffer.h"
+#include "data/save_stream.h"
 #include "room/builtin_tables.h"
 #include "room/room_world.h"
 #include "script/methods.h"
@@ -124,12 +124,16 @@ TEST_F(CamerasInRoom, SurviveASavedGame) {
     camera.borderY = 6;
     camera.target = 7;
     camera.endScript.Set(RValue::Real(8));
-    Buffer_Standard buffer;
-    Cameras.Serialize(buffer);
-    const int32_t id = camera.id, size = buffer.usedSize;
+    SaveWriter writer;
+    Cameras.Serialize(writer);
+    std::vector<uint8_t> bytes(writer.Bytes().begin(), writer.Bytes().end());
+    const auto load = [&](size_t size) {
+        SaveReader reader({std::span(bytes).first(size), "cameras"});
+        Cameras.Deserialize(reader);
+    };
+    const int32_t id = camera.id;
     Cameras.ResetScripts();
-    buffer.Seek(BUFFER_SEEK_START, 0);
-    ASSERT_TRUE(Cameras.Deserialize(buffer));
+    load(bytes.size());
     const CCamera* loaded = Cameras.GetCamera(id);
     ASSERT_TRUE(loaded);
     EXPECT_EQ(loaded->GetRectangle().angle, 5);
@@ -138,15 +142,12 @@ TEST_F(CamerasInRoom, SurviveASavedGame) {
     EXPECT_EQ(loaded->endScript.Get().real, 8);
 
     // Damaged ones change nothing: cut off anywhere, with too many cameras, or with a wrong id.
-    for (int32_t cut = 0; cut < size; cut += 4) {
-        Buffer_Standard part(buffer.data, cut, buffer_fixed, 1, false);
-        EXPECT_FALSE(Cameras.Deserialize(part)) << cut;
-    }
+    for (size_t cut = 0; cut < bytes.size(); cut += 4)
+        EXPECT_THROW(load(cut), DamagedData) << cut;
     for (int32_t place : {0, 8}) {
-        const uint8_t before = std::exchange(buffer.data[place + 3], 0x7F);
-        buffer.Seek(BUFFER_SEEK_START, 0);
-        EXPECT_FALSE(Cameras.Deserialize(buffer)) << place;
-        buffer.data[place + 3] = before;
+        const uint8_t before = std::exchange(bytes[place + 3], 0x7F);
+        EXPECT_THROW(load(bytes.size()), DamagedData) << place;
+        bytes[place + 3] = before;
     }
     EXPECT_EQ(Cameras.GetCamera(id), loaded);
 }

@@ -6,6 +6,7 @@
 #include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"
 #include "object/instance.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprites.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
@@ -47,6 +48,24 @@ std::vector<uint32_t> SavedPixels(const char* name) {
 }
 
 } // namespace
+
+TEST(SpriteFunctions, ReachTheBoxesOfInstancesThatHaveTheSpriteAsTheirMask) {
+    PlayedGame game(DotGame());
+    const Value mask = Call("sprite_duplicate", {0}), slices = Call("sprite_nineslice_create");
+    CInstance* instance = CInstance_FindById(INSTANCE);
+    instance->SetMaskIndex(int(mask.real));
+    instance->SetImageXScale(10);
+    Check({{"collision_point", {25, 11, INSTANCE, false, false}, "100001"},
+           {"sprite_set_offset", {mask, 0, -20}, "undefined"},
+           {"collision_point", {25, 11, INSTANCE, false, false}, "-4"},
+           {"collision_point", {25, 31, INSTANCE, false, false}, "100001"},
+           {"collision_point", {12, 31, INSTANCE, false, false}, "-4"}});
+    auto* settings = static_cast<CNineSliceData*>(slices.object);
+    settings->enabled = true;
+    settings->left = 2;
+    Call("sprite_set_nineslice", {mask, slices});
+    Check({{"collision_point", {12, 31, INSTANCE, false, false}, "100001"}}); // the margin has kept its size
+}
 
 TEST(SpriteFunctions, TellAndChangeWhatASpriteIsLike) {
     PlayedGame game(DotGame());
@@ -177,9 +196,9 @@ TEST(SpriteFunctions, EditSpritesThatAreInUse) {
 
     Call("sprite_replace", {0, "strip.png", 5, 0, 0, 0, 0});
     EXPECT_EQ(shown(), RED);
-    Check({{"position_meeting", {13, 13, INSTANCE}, "true"},
+    Check({{"collision_point", {13, 13, INSTANCE, false, false}, "100001"},
            {"sprite_collision_mask", {0, 1, 2, 0, 0, 1, 1, 1, 0}, none},
-           {"position_meeting", {13, 13, INSTANCE}, "false"},
+           {"collision_point", {13, 13, INSTANCE, false, false}, "-4"},
            {"sprite_set_alpha_from_sprite", {0, 2}, none}});
     EXPECT_LT(Pixel_Distance(shown(), BLACK), 128) << "blue is dark";
     Call("sprite_delete", {0});
