@@ -4,6 +4,12 @@
 
 namespace {
 
+// As in "say ""hi"", then go": the quote here is the second of a pair, and another is still to close the
+// field.
+bool EndsPairOfQuotes(std::string_view line, size_t at) {
+    return line[at - 1] == '"' && line.find('"', at + 1) != line.npos;
+}
+
 // A quote counts as one only at the edge of a field. Elsewhere two of them stand for one character.
 std::vector<std::string> ReadRow(std::string_view line) {
     std::vector<std::string> fields(1);
@@ -17,7 +23,7 @@ std::vector<std::string> ReadRow(std::string_view line) {
         const bool beforeComma = i + 1 == line.size() || line[i + 1] == ',';
         if (line[i] != '"') {
             fields.back() += line[i];
-        } else if (quoted && beforeComma) {
+        } else if (quoted && beforeComma && !(halfQuote && EndsPairOfQuotes(line, i))) {
             quoted = false;
         } else if (fieldBegins) {
             quoted = true;
