@@ -52,9 +52,7 @@ int Buffer_SizeOfType(int type) {
 
 IBuffer::IBuffer(int size, int kind, int alignment) : alignment(EffectiveAlignment(alignment)), kind(kind) {
     data = AllocateBlock(size);
-    if (!data) return;
-    memset(data, 0, size);
-    this->size = size;
+    if (data) this->size = size;
 }
 
 IBuffer::IBuffer(void* memory, int size, int kind, int alignment, bool ownsMemory)
@@ -65,9 +63,12 @@ IBuffer::~IBuffer() {
     if (ownsMemory) MemoryManager_Free(rawBlock);
 }
 
+// A block of the buffer's own grows where it lies if it can: a game that appends in many small copies resizes
+// the buffer for each of them.
 uint8_t* IBuffer::AllocateBlock(int64_t newSize) {
     if (newSize < 0 || newSize > MAX_SIZE) return nullptr;
-    auto* block = static_cast<uint8_t*>(MemoryManager_Alloc(newSize + alignment, false));
+    auto* block =
+        static_cast<uint8_t*>(MemoryManager_Realloc(ownsMemory ? rawBlock : nullptr, newSize + alignment));
     if (!block) return nullptr;
     rawBlock = block;
     uintptr_t mask = alignment - 1;
@@ -79,14 +80,14 @@ void IBuffer::RaiseUsedSize(int64_t end) {
 }
 
 int IBuffer::Resize(int64_t newSize) {
-    uint8_t* oldBlock = rawBlock;
+    const ptrdiff_t oldStart = data - rawBlock;
     uint8_t* newData = AllocateBlock(newSize);
     if (!newData) return usedSize;
 
-    int64_t kept = std::min<int64_t>(size, newSize);
-    if (kept > 0) memcpy(newData, data, kept);
+    const uint8_t* oldData = ownsMemory ? rawBlock + oldStart : data;
+    const int64_t kept = std::min<int64_t>(size, newSize);
+    if (kept > 0 && oldData != newData) memmove(newData, oldData, kept);
     memset(newData + kept, 0, newSize - kept);
-    if (ownsMemory) MemoryManager_Free(oldBlock);
     lentBlock.reset();
     ownsMemory = true;
     data = newData;

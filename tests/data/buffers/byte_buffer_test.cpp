@@ -90,6 +90,20 @@ TEST(ByteBuffer, GrowsByDoublingAndKeepsItsBytes) {
     EXPECT_EQ(buffer.usedSize, 2);
 }
 
+TEST(ByteBuffer, ResizingKeepsTheBytesAlignedAndAddsOnlyZeros) {
+    Buffer_Standard buffer(0, buffer_fixed, 256);
+    std::vector<uint8_t> expected;
+    for (const int size : {5, 700, 3, 40, 300'000, 90'000, 200'000, 0, 9}) {
+        buffer.Resize(size);
+        expected.resize(size);
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(buffer.data) % 256, 0u);
+        EXPECT_TRUE(std::equal(buffer.data, buffer.data + buffer.size, expected.begin(), expected.end()))
+            << size;
+        for (int place = 0; place < size; ++place)
+            buffer.data[place] = expected[place] = uint8_t(1 + place % 251);
+    }
+}
+
 TEST(ByteBuffer, FarOffsetsHaveNoRoom) {
     Buffer_Standard buffer(4, buffer_grow, 8);
     EXPECT_EQ(buffer.Seek(BUFFER_SEEK_START, int64_t(1) << 40), INT32_MAX);
