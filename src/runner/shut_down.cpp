@@ -70,6 +70,7 @@
 #include "text/text_drawing.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
+#include "value/comparison.h"
 
 namespace {
 
@@ -147,6 +148,14 @@ void ResetResourceSettings() {
     font_texture_page_size = FONT_PAGE_SIZE_AT_START;
 }
 
+const double EPSILON_AT_START = Math_Epsilon, PRECISION_AT_START = DsPrecision;
+
+// How far apart two numbers may be and still count as equal.
+void ResetTolerances() {
+    Math_Epsilon = EPSILON_AT_START;
+    DsPrecision = PRECISION_AT_START;
+}
+
 } // namespace
 
 void Runner_Shutdown() {
@@ -189,6 +198,7 @@ void Runner_ResetGlobals() {
     Window_ResetSettings();
     ResetDrawingSettings();
     ResetResourceSettings();
+    ResetTolerances();
     GameSpeed = {};
     GlobalScope = nullptr;
     MP_PotentialSettings({});

@@ -125,6 +125,11 @@ TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
         change += set(setter, value);
         tell += std::string("call.i ") + getter + " 0\ncall.i show_debug_message 1\npopz.v\n";
     }
+    change += "push.d 0.5\nconv.d.v\ncall.i math_set_epsilon 1\npopz.v\n" + set("ds_set_precision", 5);
+    tell += "call.i math_get_epsilon 0\ncall.i show_debug_message 1\npopz.v\n";
+    for (int argument : {1, 0, 0, 0, 0, 1, 1}) // whether the 0 in a new grid counts as 1
+        tell += "push.i " + std::to_string(argument) + "\nconv.i.v\n";
+    tell += "call.i ds_grid_create 2\ncall.i ds_grid_value_exists 6\ncall.i show_debug_message 1\npopz.v\n";
     const std::string begin = "push.s \"settings\"\nconv.s.v\ncall.i show_debug_message 1\npopz.v\n";
     const TemporaryFile first(gameThatRuns(change)), second(gameThatRuns(begin + tell));
     const auto told = [](const std::string& output) {
@@ -132,6 +137,7 @@ TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
         return output.substr(from, output.find("###game_end", from) - from);
     };
     const std::string alone = told(RunProgram({"-game", second.path}).output);
+    EXPECT_THAT(alone, testing::Not(HasSubstr("ERROR")));
     EXPECT_EQ(told(RunProgram({"-game", first.path, "-exit", second.path}).output), alone);
 }
 
