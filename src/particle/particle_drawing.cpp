@@ -9,6 +9,7 @@
 #include "graphics/images/builtin_images.h"
 #include "graphics/textures/texture_groups.h"
 #include "graphics/textures/texture_objects.h"
+#include "graphics/view/matrices.h"
 #include "particle/particle_systems.h"
 #include "particle/particle_types.h"
 #include "room/upcalls.h"
@@ -55,8 +56,6 @@ void Particle_FreeShapes() {
 
 namespace {
 
-constexpr float RADIANS_IN_A_DEGREE = 0.017453292f;
-
 // Blending is taken to be normal at first, and is so in the end, however the drawing ends.
 class Blending {
   public:
@@ -95,8 +94,8 @@ void DrawShapeTexture(TextureD3D* texture, const Pose& pose, uint32_t word) {
     const float x = float(Real_ToInt32(pose.x)), y = float(Real_ToInt32(pose.y));
     float cosine = 1, sine = 0;
     if (std::abs(pose.angle) >= 0.0001f) {
-        cosine = std::cos(pose.angle * RADIANS_IN_A_DEGREE);
-        sine = std::sin(pose.angle * RADIANS_IN_A_DEGREE);
+        cosine = std::cos(pose.angle * DegreesToRadians);
+        sine = std::sin(pose.angle * DegreesToRadians);
     }
     const float halfWidth = SHAPE_RADIUS * pose.xScale, halfHeight = SHAPE_RADIUS * pose.yScale;
     const float rightX = halfWidth * cosine, rightY = -halfWidth * sine;
@@ -109,7 +108,7 @@ void DrawShapeTexture(TextureD3D* texture, const Pose& pose, uint32_t word) {
 void DrawShape(const Shape& shape, const Pose& pose, const Particle& particle) {
     if (shape.image)
         GR_TPE_DrawExt(shape.image, SHAPE_RADIUS, SHAPE_RADIUS, pose.x, pose.y, pose.xScale, pose.yScale,
-                       pose.angle * RADIANS_IN_A_DEGREE, particle.colour, particle.alpha);
+                       pose.angle * DegreesToRadians, particle.colour, particle.alpha);
     else if (shape.texture)
         DrawShapeTexture(shape.texture, pose,
                          Colour_PackAlpha(particle.colour, Colour_AlphaToByte(particle.alpha)));

@@ -11,7 +11,7 @@
 #include "files/handles/open_files.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
-#include "value/text/text_form.h"
+#include "value/text/any_text.h"
 
 namespace {
 
@@ -46,15 +46,6 @@ void OpenFromString(Text text) {
 }
 
 // --- reading -----------------------------------------------------------------------------------------------
-
-// Any value, as text.
-struct AnyText : std::string {
-    static AnyText FromArgument(const RValue* args, int index) {
-        AnyText text;
-        RValue_AppendAsText(text, args[index]);
-        return text;
-    }
-};
 
 std::string ReadString(Text section, Text key, const AnyText& fallback) {
     const IniFile* file = FileToRead();

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "files/formats/byte_order_mark.h"
 #include "files/load_save.h"
 
 // --- reading -----------------------------------------------------------------------------------------------
@@ -15,9 +16,7 @@ constexpr std::string_view LINE_ENDS = "\r\n";
 
 class IniReader {
   public:
-    explicit IniReader(std::string_view text) : text(text) {
-        if (text.starts_with("\xEF\xBB\xBF")) position = 3; // editors of other systems put it there
-    }
+    explicit IniReader(std::string_view text) : text(text), position(ByteOrderMark_Length(text)) {}
 
     std::vector<IniSection> ReadSections() {
         std::vector<IniSection> sections;
@@ -88,7 +87,7 @@ class IniReader {
     }
 
     std::string_view text;
-    size_t position = 0;
+    size_t position;
 };
 
 } // namespace

@@ -1,4 +1,5 @@
 #include <charconv>
+#include <cstring>
 #include <memory>
 #include <string_view>
 
@@ -6,6 +7,7 @@
 
 #include "data/structures/ds_lists.h"
 #include "data/structures/ds_maps.h"
+#include "files/formats/byte_order_mark.h"
 #include "files/formats/json.h"
 #include "script/methods.h"
 #include "value/ref_array.h"
@@ -19,8 +21,41 @@ struct JsonDeleter {
 };
 using JsonTree = std::unique_ptr<json_object, JsonDeleter>;
 
+// Behind the text, comment or number that begins here, or else behind the character.
+const char* EndOfToken(const char* at) {
+    const char first = *at++;
+    if (first == '"' || first == '\'') {
+        while (*at && *at != first)
+            at += at[0] == '\\' && at[1] ? 2 : 1;
+        return *at ? at + 1 : at;
+    }
+    if (first == '/' && (*at == '/' || *at == '*')) {
+        const char* closing = *at == '/' ? "\n" : "*/";
+        const char* found = std::strstr(at + 1, closing);
+        return found ? found + std::strlen(closing) : at + std::strlen(at);
+    }
+    return first >= '0' && first <= '9' ? at + std::strspn(at, "0123456789.eE") : at;
+}
+
+// json-c takes a whole number beyond 64 bits for the largest one that fits, and other programs write large
+// reals without a point. Empty when the text has no such number.
+std::string WithPointsInLongNumbers(const char* text) {
+    constexpr ptrdiff_t SAFE_DIGITS = 18;
+    std::string widened;
+    const char* copied = text;
+    for (const char *token = text, *end; *token; token = end) {
+        end = EndOfToken(token);
+        if (end - token <= SAFE_DIGITS || token + std::strspn(token, "0123456789") != end) continue;
+        widened.append(copied, end).append(".0");
+        copied = end;
+    }
+    return widened.empty() ? widened : widened.append(copied);
+}
+
 // Null when the text does not parse, and for JSON's own null.
 JsonTree Parse(const char* text) {
+    const std::string widened = WithPointsInLongNumbers(text);
+    if (!widened.empty()) text = widened.c_str();
     // json-c counts the innermost value as a level.
     const std::unique_ptr<json_tokener, JsonDeleter> parser(json_tokener_new_ex(JSON_MAX_DEPTH + 1));
     if (!parser) throw std::bad_alloc();
@@ -143,8 +178,7 @@ int Json_TextToMap(const char* text, int into) {
 }
 
 int Json_Decode(const char* text) {
-    constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
-    if (std::string_view(text).starts_with(BYTE_ORDER_MARK)) text += BYTE_ORDER_MARK.size();
+    text += ByteOrderMark_Length(text);
     std::string wrapped;
     if (!IsEnclosed(text, '{', '}')) {
         wrapped = UnderDefault(text, IsEnclosed(text, '[', ']') ? "" : "\"");

@@ -6,7 +6,6 @@
 #include "data/buffers/byte_buffer.h"
 #include "files/formats/json.h"
 #include "host/os/process.h"
-#include "value/scoped_value.h"
 
 namespace {
 
@@ -42,11 +41,7 @@ bool DsMap_IsSecurePrefix(std::string_view text) { return text == DsMap_BuildSec
 std::string DsMap_ToSecureText(int map) {
     std::string json = "{ }";
     Json_MapToText(map, json);
-    Buffer_Standard bytes;
-    bytes.WriteBlock(json.data(), 1, static_cast<int64_t>(json.size()));
-    ScopedValue encoded;
-    bytes.Base64Encode(encoded, 0, -1);
-    return DsMap_BuildSecurePrefix() + RValue_GetText(encoded);
+    return DsMap_BuildSecurePrefix() + Base64_Text(json);
 }
 
 int DsMap_FromSecureText(const std::string& text) {

@@ -6,17 +6,13 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/text/bytes_as_text.h"
 #include "files/disk_paths.h"
+#include "files/formats/byte_order_mark.h"
 #include "files/load_save.h"
 #include "files/sandbox.h"
 
 namespace {
-
-// Editors of other systems put it before a text.
-bool BeginsWithMark(const std::vector<uint8_t>& bytes) {
-    constexpr uint8_t MARK[] = {0xEF, 0xBB, 0xBF};
-    return bytes.size() >= sizeof MARK && std::equal(MARK, MARK + sizeof MARK, bytes.begin());
-}
 
 bool IsSpace(uint8_t byte) { return byte == ' ' || (byte >= '\t' && byte <= '\r'); }
 
@@ -36,8 +32,7 @@ std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mo
 
     auto file = std::make_unique<LoadSaveFile>();
     if (content) file->bytes = std::move(*content);
-    file->textMode = asksFor("t");
-    if (file->textMode && BeginsWithMark(file->bytes)) file->position = 3;
+    if (asksFor("t")) file->position = ByteOrderMark_Length(TextOfBytes(file->bytes));
     if (asksFor("a")) file->position = file->bytes.size();
     file->writeBack = writes;
     if (writes) file->writeBackName = name;

@@ -12,7 +12,6 @@
 struct LoadSaveFile {
     std::vector<uint8_t> bytes;
     size_t position = 0;
-    bool textMode = false;
     bool writeBack = false;    // when it is closed
     std::string writeBackName; // as it was given, for the sandbox
 };

@@ -9,18 +9,9 @@
 #include "system/builtin_tables.h"
 #include "system/dialogs/dialogs.h"
 #include "system/upcalls.h"
-#include "value/text/text_form.h"
+#include "value/text/any_text.h"
 
 namespace {
-
-// Any value, as string() shows it.
-struct Shown : std::string {
-    static Shown FromArgument(const RValue* args, int index) {
-        Shown text;
-        RValue_AppendAsText(text, args[index]);
-        return text;
-    }
-};
 
 // While the game stands still. The keys that were used in the dialog do not reach the game.
 struct ModalScope {
@@ -33,20 +24,20 @@ struct ModalScope {
 
 // --- modal ---
 
-void ShowMessage(const Shown& text) {
+void ShowMessage(const AnyText& text) {
     Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
     Runner_ShowMessage(text.c_str());
 }
 
-bool ShowQuestion(const Shown& text) {
+bool ShowQuestion(const AnyText& text) {
     Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
     return Question_Show(text);
 }
 
 std::optional<std::string> Prompt(const RValue* args) {
-    const std::string prompt = Arg_GetString(args, 0), initial = Shown::FromArgument(args, 1);
+    const std::string prompt = Arg_GetString(args, 0), initial = AnyText::FromArgument(args, 1);
     const ModalScope scope;
     return InputQuery_Show(prompt, initial);
 }
@@ -84,12 +75,12 @@ double LoadInfo() {
 
 // --- asynchronous ---
 
-template<DialogKind Kind> int ShowAsync(const Shown& text) {
+template<DialogKind Kind> int ShowAsync(const AnyText& text) {
     const int id = DialogAsync_Start(Kind, text);
     IO_Clear();
     return id;
 }
-int PromptAsync(std::string_view prompt, const Shown& initial) {
+int PromptAsync(std::string_view prompt, const AnyText& initial) {
     return DialogAsync_Start(DialogKind::input, prompt.data(), initial);
 }
 int LoginAsync(std::string_view userName, std::string_view password) {

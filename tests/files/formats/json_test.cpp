@@ -54,6 +54,10 @@ TEST_F(Json, ParsingGivesStructsAndArrays) {
            {"json_parse", {"[1,"}, "error: JSON parse error"},
            {"json_parse", {1}, "error: json_parse : expects a string argument"},
            {"json_stringify", {}, "error: json_stringify expects a parameter"}});
+    const Value large = Call("json_parse", {R"([100000000000000000000, /* it's */ -300000000000000000000,
+                                              "\" 100000000000000000000", 100000000000000000000e-20])"});
+    EXPECT_EQ(Text("json_stringify", {large}),
+              R"([ 100000000000000000000.0, -300000000000000000000.0, "\" 100000000000000000000", 1.0 ])");
     const Value structure = Call("json_parse", {R"({"x": {"name": "a"}})"});
     Check({{"instanceof", {structure}, "'struct'"},
            {"string", {structure}, "'{ x : { name : \"a\" } }'"},
