@@ -197,6 +197,7 @@ void Create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     array->SetOwnerIfNone();
     if (size < 1 || !array->SetLength(size) || argc < 2) return;
     const OwnerScope owner(array);
+    if (RValue_IsNumeric(args[1])) return std::fill(array->items, array->items + size, RValue(args[1]));
     for (int index = 0; index < size; ++index)
         RValue_CopyConstruct(array->items[index], args[1]);
 }
@@ -211,16 +212,21 @@ void Copy(RValue&, CInstance* self, CInstance*, int argc, RValue* args) {
         Error_Raise("array_copy :: argument %d is not an array", IsArray(args[0]) ? 2 : 0);
         return;
     }
-    const RefDynamicArrayOfRValue* source = args[2].array;
+    const RefDynamicArrayOfRValue *source = args[2].array, *destination = args[0].array;
     const int64_t to = Arg_GetInt32(args, 1), from = Arg_GetInt32(args, 3);
     const int64_t begin = std::max<int64_t>({0, -to, -from});
     const int64_t end = std::min<int64_t>({Arg_GetInt32(args, 4), source->length - from, INT32_MAX - to});
     const auto copy = [&](int64_t step) {
-        Array_SetElement(args[0], source->items[from + step], Caller_Object(self),
-                         static_cast<int>(to + step));
+        const RValue& item = source->items[from + step];
+        const bool isPlain = to + step < destination->length && destination->arrayFlags == 0 &&
+                             item.kind == VALUE_REAL && destination->items[to + step].kind == VALUE_REAL;
+        if (isPlain)
+            destination->items[to + step] = item;
+        else
+            Array_SetElement(args[0], item, Caller_Object(self), static_cast<int>(to + step));
     };
     // Backwards, so that the array grows only once, unless that would overwrite what is still to be copied.
-    if (source == args[0].array && to < from)
+    if (source == destination && to < from)
         for (int64_t step = begin; step < end; ++step)
             copy(step);
     else
@@ -281,6 +287,20 @@ void Pop(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     array->SetLength(array->length - 1);
 }
 
+// One of the two is mostly a single element, which lets the other move as a block.
+void ExchangeRuns(RValue* first, RValue* second, RValue* end) {
+    if (second - first == 1) {
+        const RValue single = *first;
+        *std::copy(second, end, first) = single;
+    } else if (end - second == 1) {
+        const RValue single = *second;
+        std::copy_backward(first, second, end);
+        *first = single;
+    } else {
+        std::rotate(first, second, end);
+    }
+}
+
 // Beyond the end, zeros fill what lies between.
 void Insert(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
     const int index = Arg_GetInt32(args, 1);
@@ -293,7 +313,7 @@ void Insert(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
     const int oldLength = array->length;
     for (int argument = 2; argument < argc; ++argument)
         array->Push(args[argument]);
-    std::rotate(array->items + index, array->items + oldLength, array->items + array->length);
+    ExchangeRuns(array->items + index, array->items + oldLength, array->items + array->length);
 }
 
 void Delete(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -313,7 +333,7 @@ void Delete(RValue&, CInstance*, CInstance*, int, RValue* args) {
         return;
     }
     const int deleted = std::min(count, array->length - index);
-    std::rotate(array->items + index, array->items + index + deleted, array->items + array->length);
+    ExchangeRuns(array->items + index, array->items + index + deleted, array->items + array->length);
     array->SetLength(array->length - deleted);
 }
 
@@ -366,10 +386,23 @@ bool MayChange(const RValue* args) {
     return IsArray(args[0]) && !(args[0].array->arrayFlags & ARRAY_IMMUTABLE);
 }
 
+bool NamesPlainElement(const RValue* args) {
+    if (args[0].kind != VALUE_ARRAY || !args[0].array) return false;
+    const auto index = static_cast<uint32_t>(Arg_GetInt32(args, 1));
+    return index < static_cast<uint32_t>(args[0].array->length) &&
+           !RValue_GetAccessor(args[0].array->items[index]);
+}
+bool MaySetElement(const RValue* args) { return NamesPlainElement(args) && MayChange(args); }
+bool MayDelete(const RValue* args) { return MaySetElement(args) && Arg_GetInt32(args, 2) >= 0; }
+
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "array_length", 1, Quick_Always>,
-    QUICK<TABLE, "array_push", 2, MayChange>,
-    QUICK<TABLE, "array_pop", 1, MayChange>,
+    QUICK<TABLE, "array_length", "v">,
+    QUICK<TABLE, "array_push", "vv", MayChange>,
+    QUICK<TABLE, "array_push", "vvv", MayChange>,
+    QUICK<TABLE, "array_pop", "v", MayChange>,
+    QUICK<TABLE, "array_get", "vn", NamesPlainElement>,
+    QUICK<TABLE, "array_set", "vnv", MaySetElement>,
+    QUICK<TABLE, "array_delete", "vnn", MayDelete>,
 };
 
 } // namespace

@@ -132,17 +132,20 @@ constexpr BuiltinRow TABLE[] = {
     {"median", Median, -1},
 };
 
-bool HasRoot(const RValue* args) { return args[0].kind == VALUE_REAL && args[0].real >= 0; }
+bool HasRoot(const RValue* args) { return args[0].real >= 0; }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "abs", 1>,      QUICK<TABLE, "round", 1>,    QUICK<TABLE, "floor", 1>,
-    QUICK<TABLE, "ceil", 1>,     QUICK<TABLE, "sign", 1>,     QUICK<TABLE, "frac", 1>,
-    QUICK<TABLE, "sqr", 1>,      QUICK<TABLE, "exp", 1>,      QUICK<TABLE, "sin", 1>,
-    QUICK<TABLE, "cos", 1>,      QUICK<TABLE, "dsin", 1>,     QUICK<TABLE, "dcos", 1>,
-    QUICK<TABLE, "degtorad", 1>, QUICK<TABLE, "radtodeg", 1>, QUICK<TABLE, "sqrt", 1, HasRoot>,
-    QUICK<TABLE, "power", 2>,    QUICK<TABLE, "arctan2", 2>,  QUICK<TABLE, "min", 2>,
-    QUICK<TABLE, "max", 2>,      QUICK<TABLE, "clamp", 3>,    QUICK<TABLE, "lerp", 3>,
-    QUICK<TABLE, "min", 3>,      QUICK<TABLE, "max", 3>,
+    QUICK<TABLE, "abs", "n">,           QUICK<TABLE, "round", "n">,    QUICK<TABLE, "floor", "n">,
+    QUICK<TABLE, "ceil", "n">,          QUICK<TABLE, "sign", "n">,     QUICK<TABLE, "frac", "n">,
+    QUICK<TABLE, "sqr", "n">,           QUICK<TABLE, "exp", "n">,      QUICK<TABLE, "ln", "n">,
+    QUICK<TABLE, "log2", "n">,          QUICK<TABLE, "log10", "n">,    QUICK<TABLE, "sin", "n">,
+    QUICK<TABLE, "cos", "n">,           QUICK<TABLE, "tan", "n">,      QUICK<TABLE, "arctan", "n">,
+    QUICK<TABLE, "dsin", "n">,          QUICK<TABLE, "dcos", "n">,     QUICK<TABLE, "dtan", "n">,
+    QUICK<TABLE, "darctan", "n">,       QUICK<TABLE, "degtorad", "n">, QUICK<TABLE, "radtodeg", "n">,
+    QUICK<TABLE, "sqrt", "n", HasRoot>, QUICK<TABLE, "power", "nn">,   QUICK<TABLE, "arctan2", "nn">,
+    QUICK<TABLE, "darctan2", "nn">,     QUICK<TABLE, "clamp", "nnn">,  QUICK<TABLE, "lerp", "nnn">,
+    QUICK<TABLE, "min", "rr">,          QUICK<TABLE, "max", "rr">,     QUICK<TABLE, "min", "rrr">,
+    QUICK<TABLE, "max", "rrr">,         QUICK<TABLE, "min", "rrrr">,   QUICK<TABLE, "max", "rrrr">,
 };
 
 } // namespace

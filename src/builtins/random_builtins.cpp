@@ -59,10 +59,9 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "random", 1>,
-    QUICK<TABLE, "irandom", 1>,
-    QUICK<TABLE, "random_range", 2>,
-    QUICK<TABLE, "irandom_range", 2>,
+    QUICK<TABLE, "random", "n">,         QUICK<TABLE, "irandom", "n">, QUICK<TABLE, "random_range", "nn">,
+    QUICK<TABLE, "irandom_range", "nn">, QUICK<TABLE, "choose", "rr">, QUICK<TABLE, "choose", "rrr">,
+    QUICK<TABLE, "choose", "rrrr">,
 };
 
 } // namespace

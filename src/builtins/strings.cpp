@@ -2,8 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
-
-#include "value/arguments.h"
+#include <vector>
 
 namespace {
 
@@ -24,10 +23,6 @@ bool IsAsciiBlock(std::string_view text, size_t offset) {
 // Passes whole characters until the offset or the count is reached. Answers how many they were.
 size_t Walk(const GameText& text, size_t& offset, size_t until, size_t mostChars) {
     size_t passed = 0;
-    if (text.isAscii) {
-        passed = std::min(until - offset, mostChars);
-        offset += passed;
-    }
     while (offset < until && passed < mostChars) {
         if (until - offset >= BLOCK && mostChars - passed >= BLOCK && IsAsciiBlock(text, offset)) {
             offset += BLOCK;
@@ -40,39 +35,95 @@ size_t Walk(const GameText& text, size_t& offset, size_t until, size_t mostChars
     return passed;
 }
 
+// Where every eighth character of a long text begins, as far as anybody has asked. Games walk texts by
+// positions, and would otherwise count from the beginning for each.
+class CharIndex {
+  public:
+    // Null for a text that is counted faster than indexed.
+    static CharIndex* Of(const GameText& text);
+
+    size_t OffsetOf(const GameText& text, size_t chars) {
+        while (starts.size() <= chars / STRIDE && Extend(text))
+            ;
+        const size_t known = std::min(chars / STRIDE, starts.size() - 1);
+        size_t offset = starts[known];
+        Walk(text, offset, text.size(), chars - known * STRIDE);
+        return offset;
+    }
+    size_t CharsBefore(const GameText& text, size_t until) {
+        while (starts.back() < until && Extend(text))
+            ;
+        if (until == text.size()) return count;
+        const size_t known = std::upper_bound(starts.begin(), starts.end(), until) - starts.begin() - 1;
+        size_t offset = starts[known];
+        return known * STRIDE + Walk(text, offset, until, SIZE_MAX);
+    }
+
+  private:
+    static constexpr size_t STRIDE = 8, SHORTEST = 48;
+
+    bool Extend(const GameText& text) {
+        size_t offset = starts.back();
+        if (offset == text.size()) return false;
+        count += Walk(text, offset, text.size(), STRIDE);
+        starts.push_back(static_cast<uint32_t>(offset));
+        return true;
+    }
+
+    const RefString* record = nullptr; // only compared: it may be gone
+    std::vector<uint32_t> starts;      // the last one may be the end, after fewer characters
+    size_t count = 0;                  // of the characters before the last one
+};
+
+// A record that has changed, and a new one in the place of an old one, do not bear the note.
+CharIndex* CharIndex::Of(const GameText& text) {
+    static CharIndex recent[4];
+    static size_t turn = 0;
+    if (!text.record || text.size() < SHORTEST) return nullptr;
+    CharIndex* index = std::ranges::find(recent, text.record, &CharIndex::record);
+    if (index == std::end(recent))
+        index = &recent[turn++ % std::size(recent)];
+    else if (text.record->Noted().isIndexed)
+        return index;
+    index->starts.assign(1, 0);
+    index->count = 0;
+    index->record = text.record;
+    text.record->Noted().isIndexed = true;
+    return index;
+}
+
 } // namespace
 
-GameText GameText::FromArgument(const RValue* args, int index) {
-    const RValue& value = args[index];
-    const bool isAscii = value.kind == VALUE_STRING && value.string && value.string->IsAscii();
-    if (!isAscii) return GameText(Arg_GetString(args, index));
-    return GameText({value.string->Text(), static_cast<size_t>(value.string->Length())}, true);
-}
-
-int32_t String_CountChars(const GameText& text) {
+int32_t strings_detail::CountWideChars(const GameText& text, size_t until) {
     size_t offset = 0;
-    return static_cast<int32_t>(Walk(text, offset, text.size(), SIZE_MAX));
+    CharIndex* index = CharIndex::Of(text);
+    return static_cast<int32_t>(index ? index->CharsBefore(text, until)
+                                      : Walk(text, offset, until, SIZE_MAX));
 }
 
-size_t String_SkipChars(const GameText& text, size_t offset, int32_t count) {
-    if (count > 0) Walk(text, offset, text.size(), static_cast<size_t>(count));
+size_t strings_detail::SkipWideChars(const GameText& text, size_t offset, size_t count) {
+    if (CharIndex* index = offset == 0 ? CharIndex::Of(text) : nullptr) return index->OffsetOf(text, count);
+    Walk(text, offset, text.size(), count);
     return offset;
 }
 
 size_t String_Find(const GameText& text, std::string_view part, size_t offset) {
     for (;;) {
         const size_t found = text.find(part, offset);
-        if (found == text.npos) return found;
+        if (found == text.npos || text.isAscii) return found;
         Walk(text, offset, found, SIZE_MAX);
         if (offset == found) return found;
     }
 }
 
-std::string String_DeleteChars(const GameText& text, int32_t position, int32_t count) {
-    std::string rest(text);
-    if (position < 1 || count < 1) return rest;
-    const size_t start = String_SkipChars(text, 0, position - 1);
-    return rest.erase(start, String_SkipChars(text, start, count) - start);
+RefString* String_DeleteChars(const GameText& text, int32_t position, int32_t count) {
+    const size_t start = position < 1 ? text.size() : String_SkipChars(text, 0, position - 1);
+    const std::string_view behind = text.substr(String_SkipChars(text, start, count));
+    char* buffer;
+    RefString* rest = RefString_CreateEmpty(static_cast<int>(start + behind.size()), buffer);
+    std::copy(behind.begin(), behind.end(), std::copy_n(text.begin(), start, buffer));
+    if (text.isAscii) rest->MarkAsAscii();
+    return rest;
 }
 
 std::string String_Replace(const GameText& text, std::string_view part, std::string_view with, bool all) {

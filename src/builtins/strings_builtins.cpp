@@ -1,6 +1,7 @@
 // Texts for game code. What a function is given for a text may be any value, and counts as its text form.
 #include <algorithm>
-#include <cstdio>
+#include <charconv>
+#include <cmath>
 #include <cstring>
 
 #include "builtins/builtin_tables.h"
@@ -28,15 +29,17 @@ size_t OffsetOf(const GameText& text, int32_t position) {
     return String_SkipChars(text, 0, std::max(position, 1) - 1);
 }
 
-Text Copy(const GameText& text, int32_t position, int32_t count) {
+RefString* Copy(const GameText& text, int32_t position, int32_t count) {
     const size_t start = OffsetOf(text, position);
-    return text.substr(start, String_SkipChars(text, start, count) - start);
+    RefString* part = RefString_Share({text.data() + start, String_SkipChars(text, start, count) - start});
+    if (text.isAscii) part->MarkAsAscii();
+    return part;
 }
-Text CharAt(const GameText& text, int32_t position) { return Copy(text, position, 1); }
+RefString* CharAt(const GameText& text, int32_t position) { return Copy(text, position, 1); }
 
 int32_t CodePointOf(Text text) {
     const char* cursor = text.data();
-    return UTF8_Decode(cursor);
+    return static_cast<uint8_t>(*cursor) < 0x80 ? *cursor : UTF8_Decode(cursor);
 }
 int32_t CodePointAt(const GameText& text, int32_t position) {
     const Text rest = text.substr(OffsetOf(text, position));
@@ -54,7 +57,7 @@ int32_t ByteAt(Text text, int32_t position) {
 constexpr size_t NOWHERE = Text::npos;
 
 int32_t PositionOf(const GameText& text, size_t offset) {
-    return offset == NOWHERE ? 0 : String_CountChars(GameText(text.substr(0, offset), text.isAscii)) + 1;
+    return offset == NOWHERE ? 0 : String_CountCharsBefore(text, offset) + 1;
 }
 
 int32_t FindFirst(Text part, const GameText& text) {
@@ -120,12 +123,22 @@ std::string SetByteAt(Text text, int32_t position, int32_t byte) {
 }
 
 // Letters mean the same to every player: no language of the system changes what a game makes of its names.
-template<char32_t (*Map)(char32_t)> std::string MapLetters(Text text) {
+template<char32_t (*Map)(char32_t), char FirstChanged> RefString* MapLetters(const GameText& text) {
+    if (text.isAscii) {
+        char* buffer;
+        RefString* mapped = RefString_CreateEmpty(static_cast<int>(text.size()), buffer);
+        std::transform(text.begin(), text.end(), buffer, [](char letter) {
+            return static_cast<char>(
+                letter >= FirstChanged && letter < FirstChanged + 26 ? letter ^ ('a' ^ 'A') : letter);
+        });
+        mapped->MarkAsAscii();
+        return mapped;
+    }
     std::string mapped;
     mapped.reserve(text.size());
     for (const char* cursor = text.data(); *cursor;)
         Append(mapped, static_cast<int32_t>(Map(static_cast<char32_t>(UTF8_Decode(cursor)))));
-    return mapped;
+    return Builtin_ToValue(mapped).string;
 }
 
 bool IsDigit(char character) { return character >= '0' && character <= '9'; }
@@ -168,6 +181,10 @@ void ToString(RValue& result, CInstance*, CInstance*, int, RValue* args) {
         RValue_SetStringRecord(result, args[0].string);
         return;
     }
+    if (args[0].kind == VALUE_REAL) {
+        result = RValue::String(Real_ToString(args[0].real));
+        return;
+    }
     RValue_SetString(result, RValue_AsText(args[0]).c_str());
 }
 
@@ -182,14 +199,16 @@ void Format(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const int decimals = std::max(Arg_GetInt32(args, 2), 0);
     const int64_t width = decimals > 0 ? total + decimals + 1 : total;
     if (!RefString_CanHold(width)) return;
-    const auto print = [&](char* buffer, size_t size) {
-        return std::snprintf(buffer, size, "%*.*f", static_cast<int>(width), decimals, number);
-    };
-    const int length = print(nullptr, 0);
-    if (!RefString_CanHold(length < 0 ? INT64_MAX : length)) return;
+    // No number has more than 309 digits before its point.
+    if (!RefString_CanHold(int64_t{decimals} + 311)) return;
+    std::string digits(std::abs(number) < 1e9 ? decimals + 12 : decimals + 311, 0);
+    const char* end = std::to_chars(digits.data(), digits.data() + digits.size(), number,
+                                    std::chars_format::fixed, decimals)
+                          .ptr;
+    const int64_t length = end - digits.data(), spaces = std::max<int64_t>(width - length, 0);
     char* buffer;
-    result = RValue::String(RefString_CreateEmpty(length, buffer));
-    print(buffer, static_cast<size_t>(length) + 1);
+    result = RValue::String(RefString_CreateEmpty(static_cast<int>(spaces + length), buffer));
+    std::copy_n(digits.data(), length, std::fill_n(buffer, spaces, ' '));
 }
 
 // The old way to write line breaks. "\#" stays as it is, backslash included.
@@ -231,8 +250,8 @@ constexpr BuiltinRow TABLE[] = {
     {"string_replace", PlainRoutine<ReplaceFirst>, 3},
     {"string_replace_all", PlainRoutine<ReplaceAll>, 3},
     {"string_repeat", Repeat, 2},
-    {"string_lower", PlainRoutine<MapLetters<Host_LowerCase>>, 1},
-    {"string_upper", PlainRoutine<MapLetters<Host_UpperCase>>, 1},
+    {"string_lower", PlainRoutine<MapLetters<Host_LowerCase, 'A'>>, 1},
+    {"string_upper", PlainRoutine<MapLetters<Host_UpperCase, 'a'>>, 1},
     {"string_letters", PlainRoutine<Filter<IsLetter>>, 1},
     {"string_digits", PlainRoutine<Filter<IsDigit>>, 1},
     {"string_lettersdigits", PlainRoutine<Filter<IsLetterOrDigit>>, 1},
@@ -242,15 +261,23 @@ constexpr BuiltinRow TABLE[] = {
     {"ord", PlainRoutine<CodePointOf>, 1},
 };
 
+bool HasPlainText(const RValue* args) { return RValue_IsNumeric(args[0]) || args[0].kind == VALUE_STRING; }
+
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "string", 1>,
-    QUICK<TABLE, "chr", 1>,
-    QUICK<TABLE, "string_length", 1, Quick_KindsAre<VALUE_STRING>>,
-    QUICK<TABLE, "ord", 1, Quick_KindsAre<VALUE_STRING>>,
-    QUICK<TABLE, "string_char_at", 2, Quick_KindsAre<VALUE_STRING, VALUE_REAL>>,
-    QUICK<TABLE, "string_ord_at", 2, Quick_KindsAre<VALUE_STRING, VALUE_REAL>>,
-    QUICK<TABLE, "string_pos", 2, Quick_KindsAre<VALUE_STRING, VALUE_STRING>>,
-    QUICK<TABLE, "string_copy", 3, Quick_KindsAre<VALUE_STRING, VALUE_REAL, VALUE_REAL>>,
+    QUICK<TABLE, "string", "v", HasPlainText>,
+    QUICK<TABLE, "chr", "n">,
+    QUICK<TABLE, "string_length", "t">,
+    QUICK<TABLE, "string_byte_length", "t">,
+    QUICK<TABLE, "ord", "t">,
+    QUICK<TABLE, "string_lower", "t">,
+    QUICK<TABLE, "string_upper", "t">,
+    QUICK<TABLE, "string_char_at", "tn">,
+    QUICK<TABLE, "string_ord_at", "tn">,
+    QUICK<TABLE, "string_byte_at", "tn">,
+    QUICK<TABLE, "string_pos", "tt">,
+    QUICK<TABLE, "string_pos_ext", "ttn">,
+    QUICK<TABLE, "string_copy", "tnn">,
+    QUICK<TABLE, "string_delete", "tnn">,
 };
 
 } // namespace

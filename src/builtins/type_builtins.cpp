@@ -127,10 +127,11 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "is_real", 1, Quick_Always>,   QUICK<TABLE, "is_string", 1, Quick_Always>,
-    QUICK<TABLE, "is_array", 1, Quick_Always>,  QUICK<TABLE, "is_undefined", 1, Quick_Always>,
-    QUICK<TABLE, "is_bool", 1, Quick_Always>,   QUICK<TABLE, "is_numeric", 1, Quick_Always>,
-    QUICK<TABLE, "is_struct", 1, Quick_Always>, QUICK<TABLE, "is_method", 1, Quick_Always>,
+    QUICK<TABLE, "is_real", "v">,      QUICK<TABLE, "is_string", "v">, QUICK<TABLE, "is_array", "v">,
+    QUICK<TABLE, "is_undefined", "v">, QUICK<TABLE, "is_bool", "v">,   QUICK<TABLE, "is_int32", "v">,
+    QUICK<TABLE, "is_int64", "v">,     QUICK<TABLE, "is_ptr", "v">,    QUICK<TABLE, "is_numeric", "v">,
+    QUICK<TABLE, "is_struct", "v">,    QUICK<TABLE, "is_method", "v">, QUICK<TABLE, "real", "n">,
+    QUICK<TABLE, "int64", "r">,
 };
 
 } // namespace

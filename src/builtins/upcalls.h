@@ -16,6 +16,7 @@ void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int targe
                               std::vector<WZObjectBase*>& out);
 
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target); // or null
+WZObjectBase* Instance_ActiveById(int target); // null for those too, and for every other target
 int Instance_Id(WZObjectBase* instance);
 int Variable_BuiltIn_Find(const char* name); // -1 when there is none
 

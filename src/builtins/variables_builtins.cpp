@@ -22,6 +22,17 @@ WZObjectBase* ObjectOf(const RValue* args, CInstance* self, CInstance* other) {
     return Instance_FirstOfTarget(Caller_Object(self), Caller_Object(other), Arg_GetInt32(args, 0));
 }
 
+// An argument that names a variable.
+struct Name {
+    Name(const RValue* args, int index)
+        : text(Arg_GetString(args, index)),
+          record(args[index].kind == VALUE_STRING ? args[index].string : nullptr) {}
+    VariableIds Ids() const { return record ? Code_Variable_FindIds(*record) : Code_Variable_FindIds(text); }
+
+    const char* const text;
+    const RefString* const record; // null for the text form of another value
+};
+
 // --- one variable ------------------------------------------------------------------------------------------
 
 // From the object itself or its prototype. Variable_GetValue would go on to the static variables of the
@@ -34,8 +45,8 @@ bool ReadCell(WZObjectBase& object, int id, RValue& out) {
 }
 
 // `out` holds nothing, and stays undefined when there is no such variable.
-bool Read(WZObjectBase& object, const char* name, RValue& out) {
-    const auto [builtIn, named] = Code_Variable_FindIds(name);
+bool Read(WZObjectBase& object, VariableIds ids, RValue& out) {
+    const auto [builtIn, named] = ids;
     if (builtIn < 0 || object.objectKind != OBJECT_INSTANCE)
         return ReadCell(object, builtIn, out) || ReadCell(object, named, out);
     if (Variable_GetValue(&object, builtIn, WHOLE_VALUE, out) && IsSet(out)) return true;
@@ -43,15 +54,15 @@ bool Read(WZObjectBase& object, const char* name, RValue& out) {
     return false;
 }
 
-bool Has(WZObjectBase& object, const char* name) {
-    if (object.objectKind != OBJECT_INSTANCE) return object.VarExists(name);
+bool Has(WZObjectBase& object, const Name& name) {
+    if (object.objectKind != OBJECT_INSTANCE) return object.VarExists(name.text);
     ScopedValue value;
-    return Read(object, name, value);
+    return Read(object, name.Ids(), value);
 }
 
-void Write(WZObjectBase& object, const char* name, const RValue& value) {
-    const auto [builtIn, named] = Code_Variable_FindIds(name);
-    const int id = builtIn >= 0 ? builtIn : named >= 0 ? named : Code_Variable_FindAlloc(name);
+void Write(WZObjectBase& object, const Name& name, const RValue& value) {
+    const auto [builtIn, named] = name.Ids();
+    const int id = builtIn >= 0 ? builtIn : named >= 0 ? named : Code_Variable_FindAlloc(name.text);
     Variable_SetValue(&object, id, WHOLE_VALUE, value);
 }
 
@@ -59,49 +70,52 @@ void Write(WZObjectBase& object, const char* name, const RValue& value) {
 
 void GlobalExists(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     ScopedValue value;
-    result = RValue::Bool(GlobalObject && Read(*GlobalObject, Arg_GetString(args, 0), value));
+    result = RValue::Bool(GlobalObject && Read(*GlobalObject, Name(args, 0).Ids(), value));
 }
 
 // The variables of the engine are no global variables of the game.
 void GlobalGet(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    const char* name = Arg_GetString(args, 0);
-    if (GlobalObject && Variable_BuiltIn_Find(name) < 0) Read(*GlobalObject, name, result);
+    const VariableIds ids = Name(args, 0).Ids();
+    if (GlobalObject && ids.builtIn < 0) Read(*GlobalObject, ids, result);
 }
 
 void GlobalSet(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    const char* name = Arg_GetString(args, 0);
-    if (Variable_BuiltIn_Find(name) < 0)
-        Variable_SetGlobal(Code_Variable_FindAlloc(name), WHOLE_VALUE, args[1]);
+    const Name name(args, 0);
+    const auto [builtIn, named] = name.Ids();
+    if (builtIn < 0)
+        Variable_SetGlobal(named >= 0 ? named : Code_Variable_FindAlloc(name.text), WHOLE_VALUE, args[1]);
 }
 
 // --- variables of instances and structs --------------------------------------------------------------------
 
 // Of several instances that a number names, one that has the variable will do.
 void Exists(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    if (RValue_GetKind(args[0]) == VALUE_OBJECT) {
-        const char* name = Arg_GetString(args, 1);
-        result = RValue::Bool(args[0].object && Has(*args[0].object, name));
+    const bool isObject = RValue_GetKind(args[0]) == VALUE_OBJECT;
+    const int target = isObject ? 0 : Arg_GetInt32(args, 0);
+    if (WZObjectBase* single = isObject ? args[0].object : Instance_ActiveById(target); single || isObject) {
+        const Name name(args, 1);
+        result = RValue::Bool(single && Has(*single, name));
         return;
     }
     std::vector<WZObjectBase*> objects;
-    Instance_CollectOfTarget(Caller_Object(self), Caller_Object(other), Arg_GetInt32(args, 0), objects);
-    const char* name = Arg_GetString(args, 1);
+    Instance_CollectOfTarget(Caller_Object(self), Caller_Object(other), target, objects);
+    const Name name(args, 1);
     result = RValue::Bool(std::any_of(objects.begin(), objects.end(),
-                                      [name](WZObjectBase* object) { return Has(*object, name); }));
+                                      [&](WZObjectBase* object) { return Has(*object, name); }));
 }
 
 void Get(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    if (WZObjectBase* object = ObjectOf(args, self, other)) Read(*object, Arg_GetString(args, 1), result);
+    if (WZObjectBase* object = ObjectOf(args, self, other)) Read(*object, Name(args, 1).Ids(), result);
 }
 
 enum class Answer { NOTHING, NEW_VALUE, OLD_VALUE };
 template<Answer Wanted> void Set(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     WZObjectBase* object = ObjectOf(args, self, other);
-    const char* name = Arg_GetString(args, 1);
-    if (name[0] == '@' && name[1] == '@')
+    const Name name(args, 1);
+    if (name.text[0] == '@' && name.text[1] == '@')
         Error_Raise("illegal to use internal names (names that start with @@)");
     if (!object) return;
-    if (Wanted == Answer::OLD_VALUE) Read(*object, name, result);
+    if (Wanted == Answer::OLD_VALUE) Read(*object, name.Ids(), result);
     Write(*object, name, args[2]);
     if (Wanted == Answer::NEW_VALUE) RValue_CopyConstruct(result, args[2]);
 }
@@ -127,9 +141,8 @@ void CountNames(RValue& result, CInstance* self, CInstance* other, int, RValue* 
 void Remove(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
     WZObjectBase* object = ObjectOf(args, self, other);
     if (!object) return;
-    const char* name = Arg_GetString(args, 1);
-    const int builtIn = Variable_BuiltIn_Find(name);
-    object->RemoveVar(builtIn >= 0 && object->FindVar(builtIn) ? builtIn : Code_Variable_Lookup(name));
+    const auto [builtIn, named] = Name(args, 1).Ids();
+    object->RemoveVar(builtIn >= 0 && object->FindVar(builtIn) ? builtIn : named);
 }
 
 constexpr BuiltinRow TABLE[] = {
@@ -153,38 +166,68 @@ constexpr BuiltinRow TABLE[] = {
     {"variable_struct_remove", Remove, 2},
 };
 
-// --- quick forms, for structs that serve as dictionaries ---
+// --- quick forms, for structs that serve as dictionaries, and for instances whose variables data names ---
 
-// A member that the struct has itself, and that is no property. Null for everything else.
-RValue* PlainMember(const RValue& holder, const RValue& name) {
-    const bool isStruct =
-        holder.kind == VALUE_OBJECT && holder.object && holder.object->objectKind == OBJECT_STRUCT;
-    if (!isStruct || holder.object->slots || name.kind != VALUE_STRING) return nullptr;
-    const char* text = RValue_GetText(name);
-    const auto [builtIn, named] = Code_Variable_FindIds(text);
-    RValue* cell = text[0] == '@' ? nullptr : holder.object->FindVar(builtIn >= 0 ? builtIn : named);
-    return cell && IsSet(*cell) && !RValue_GetAccessor(*cell) ? cell : nullptr;
+// A variable that is kept in a cell and has one id, on a struct or a living instance.
+class PlainMember {
+  public:
+    PlainMember(const RValue& holder, const RValue& name) {
+        WZObjectBase* found = Holder(holder);
+        if (!found || found->slots || name.kind != VALUE_STRING || !name.string) return;
+        const auto [builtIn, named] = Code_Variable_FindIds(*name.string);
+        if (builtIn >= 0 && (named >= 0 || found->objectKind == OBJECT_INSTANCE)) return;
+        object = found;
+        id = std::max(builtIn, named);
+        cell = object->FindVar(id);
+    }
+    bool HasValue() const { return cell && IsSet(*cell) && !RValue_GetAccessor(*cell); }
+    bool IsMissing() const {
+        if (!object || cell) return false;
+        return !object->prototype || (!object->prototype->slots && !object->prototype->FindVar(id));
+    }
+
+    WZObjectBase* object = nullptr; // null for any other variable
+    int id = -1;
+    RValue* cell = nullptr; // the object's own
+
+  private:
+    static WZObjectBase* Holder(const RValue& holder) {
+        if (holder.kind == VALUE_OBJECT && holder.object) {
+            const ObjectKind kind = holder.object->objectKind;
+            return kind == OBJECT_STRUCT || kind == OBJECT_INSTANCE ? holder.object : nullptr;
+        }
+        return holder.kind == VALUE_REAL ? Instance_ActiveById(Real_ToInt32(holder.real)) : nullptr;
+    }
+};
+
+[[gnu::flatten]] RValue QuickExists(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
+    const PlainMember member(holder, name);
+    return member.HasValue()    ? RValue::Bool(true)
+           : member.IsMissing() ? RValue::Bool(false)
+                                : RValue::Unset();
 }
 
-RValue QuickExists(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
-    return PlainMember(holder, name) ? RValue::Bool(true) : RValue::Unset();
+[[gnu::flatten]] RValue QuickGet(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
+    const PlainMember member(holder, name);
+    if (!member.HasValue()) return member.IsMissing() ? RValue::Undefined() : RValue::Unset();
+    return member.cell->kind == VALUE_REAL ? RValue::Real(member.cell->real)
+                                           : ScopedValue::CopyOf(*member.cell).Take();
 }
 
-RValue QuickGet(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
-    const RValue* cell = PlainMember(holder, name);
-    if (!cell) return RValue::Unset();
-    return cell->kind == VALUE_REAL ? RValue::Real(cell->real) : ScopedValue::CopyOf(*cell).Take();
-}
-
-RValue QuickSet(const RValue& holder, const RValue& name, const RValue& value, const RValue&) {
-    RValue* cell = value.kind == VALUE_REAL ? PlainMember(holder, name) : nullptr;
-    if (!cell || cell->kind != VALUE_REAL) return RValue::Unset();
-    cell->real = value.real;
+[[gnu::flatten]] RValue QuickSet(const RValue& holder, const RValue& name, const RValue& value,
+                                 const RValue&) {
+    const PlainMember member(holder, name);
+    const bool isPlain = member.HasValue() || (member.IsMissing() && member.id >= 0);
+    if (!isPlain || VariableWriteGuard > 0 || *RValue_GetText(name) == '@') return RValue::Unset();
+    if (member.cell && member.cell->kind == VALUE_REAL && value.kind == VALUE_REAL)
+        member.cell->real = value.real;
+    else
+        Variable_SetValue(member.object, member.id, WHOLE_VALUE, value);
     return RValue::Undefined();
 }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    {Exists, 2, QuickExists}, {Get, 2, QuickGet}, {Set<Answer::NOTHING>, 3, QuickSet}};
+    {Exists, "vt", QuickExists}, {Get, "vt", QuickGet}, {Set<Answer::NOTHING>, "vtv", QuickSet}};
 
 } // namespace
 

@@ -61,9 +61,9 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "point_distance", 4>, QUICK<TABLE, "point_direction", 4>,
-    QUICK<TABLE, "dot_product", 4>,    QUICK<TABLE, "lengthdir_x", 2>,
-    QUICK<TABLE, "lengthdir_y", 2>,    QUICK<TABLE, "angle_difference", 2>,
+    QUICK<TABLE, "point_distance", "nnnn">, QUICK<TABLE, "point_direction", "nnnn">,
+    QUICK<TABLE, "dot_product", "nnnn">,    QUICK<TABLE, "lengthdir_x", "nn">,
+    QUICK<TABLE, "lengthdir_y", "nn">,      QUICK<TABLE, "angle_difference", "nn">,
 };
 
 } // namespace

@@ -28,9 +28,9 @@ Mutex* Mutex_Create(const char* name);
 void Mutex_Destroy(Mutex* mutex); // null is fine
 
 // Holds a lock until the scope ends, by whatever way, or until Unlock.
-class ScopedLock {
+template<class Lockable> class ScopedLock {
   public:
-    explicit ScopedLock(Mutex& mutex) : mutex(mutex), held(mutex.Lock()) {}
+    explicit ScopedLock(Lockable& mutex) : mutex(mutex), held(mutex.Lock()) {}
     ~ScopedLock() { Unlock(); }
     ScopedLock(const ScopedLock&) = delete;
     ScopedLock& operator=(const ScopedLock&) = delete;
@@ -41,7 +41,7 @@ class ScopedLock {
     }
 
   private:
-    Mutex& mutex;
+    Lockable& mutex;
     bool held;
 };
 

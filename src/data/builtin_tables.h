@@ -13,5 +13,7 @@ BuiltinTable DsTextForm_Builtins(); // ds_*_write, ds_*_read
 BuiltinTable Buffer_Builtins();
 
 QuickFormTable DsList_QuickForms();
+QuickFormTable DsMap_QuickForms();
+QuickFormTable Buffer_QuickForms();
 QuickFormTable DsGrid_QuickForms();
 QuickFormTable DsQueue_QuickForms();

@@ -23,7 +23,7 @@ template<class Kind> Kind Arg_Get(const RValue* args, int index) {
     else if constexpr (std::is_same_v<Kind, int64_t>)
         return Arg_GetInt64(args, index);
     else if constexpr (std::is_same_v<Kind, std::string_view>)
-        return Arg_GetString(args, index);
+        return Arg_GetText(args, index);
     else if constexpr (std::is_class_v<Kind>)
         return Kind::FromArgument(args, index);
     else
@@ -45,9 +45,10 @@ template<class... Kinds> std::tuple<Kinds...> Args_Get(const RValue* args, int f
 
 inline RValue Builtin_ToValue(double number) { return RValue::Real(number); }
 inline RValue Builtin_ToValue(std::string_view text) {
-    const bool fits = RefString_CanHold(static_cast<int64_t>(text.size()));
-    return RValue::String(RefString_Create(text.data(), fits ? static_cast<int>(text.size()) : 0));
+    const bool fits = text.size() < INT16_MAX || RefString_CanHold(static_cast<int64_t>(text.size()));
+    return RValue::String(RefString_Share(fits ? text : ""));
 }
+inline RValue Builtin_ToValue(RefString* text) { return RValue::String(text); } // takes it over
 
 // A routine without an answer leaves the result alone.
 template<class Routine, class Values>

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "value/scoped_value.h"
+
 struct CodeEntryRecord {
     const char* name = "";
     uint8_t* code = nullptr; // in the data file, whose references are resolved in place
@@ -27,6 +29,9 @@ struct GameCodeTables {
     int bytecodeVersion = 0;
     bool hasBytecode = false;         // a CODE chunk was met and no compiled game is linked
     std::vector<const char*> strings; // texts by the numbers that bytecode uses
+    // Their values, once code uses them. One record for all functions, so that keys are mostly known at a
+    // glance.
+    std::vector<ScopedValue> stringValues;
     std::vector<CodeEntryRecord> entries;
     std::vector<int32_t> globalScripts;  // code entries to run once before the first room
     std::vector<int32_t> gameEndScripts; // code entries to run once before the game ends

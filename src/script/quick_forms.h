@@ -6,6 +6,7 @@
 
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "script/builtin_row.h"
 #include "value/rvalue.h"
@@ -18,52 +19,82 @@ using QuickRoutine = RValue (*)(const RValue& first, const RValue& second, const
 
 struct QuickForm {
     BuiltinRoutine routine; // and not a name, behind which another one may be put
-    int argumentCount;
+    // A letter for each argument that the form takes:
+    //     n  a number of any kind, or a bool, for a routine that reads it as a number
+    //     r  a real, for one that looks at the kind too
+    //     t  a text
+    //     v  any value
+    std::string_view parameters;
     QuickRoutine quick;
+
+    bool MayHoldReference(size_t index) const { return parameters[index] != 'n' && parameters[index] != 'r'; }
 };
 using QuickFormTable = std::span<const QuickForm>;
 
-// Whether the routine can be trusted with these arguments.
+// What else must hold of the arguments, where all numbers are reals by now.
 using QuickCondition = bool (*)(const RValue* args);
-
 inline bool Quick_Always(const RValue*) { return true; }
-// The first arguments are of these kinds.
-template<ValueKind... Kinds> bool Quick_KindsAre(const RValue* args) {
-    return ((args++->kind == Kinds) && ...);
-}
-template<int Count> bool Quick_AreReals(const RValue* args) {
-    uint32_t kinds = VALUE_REAL;
-    for (int index = 0; index < Count; ++index)
-        kinds |= args[index].kind;
-    return kinds == VALUE_REAL;
+
+// For quick forms that are written by hand. False for what is no number, or too large to be the same as a
+// real.
+inline bool Quick_GetNumber(const RValue& given, double& number) {
+    if (given.kind == VALUE_REAL) [[likely]] {
+        number = given.real;
+        return true;
+    }
+    const int64_t whole = given.kind == VALUE_INT32 ? given.int32 : given.int64;
+    number = given.kind == VALUE_BOOL ? given.real : static_cast<double>(whole);
+    return given.kind == VALUE_BOOL || given.kind == VALUE_INT32 ||
+           (given.kind == VALUE_INT64 && whole == static_cast<int32_t>(whole));
 }
 
 namespace quick_form_detail {
 
-// Flattened, so that the compiler drops every way through the routine that the condition rules out.
-template<BuiltinRoutine Routine, int Count, QuickCondition Allows>
-[[gnu::flatten]] RValue Run(const RValue& first, const RValue& second, const RValue& third,
-                            const RValue& fourth) {
-    const RValue* given[] = {&first, &second, &third, &fourth};
-    RValue args[Count];
-    for (int index = 0; index < Count; ++index) { // field by field, as they have just been written
-        args[index].int64 = given[index]->int64;
-        args[index].flags = given[index]->flags;
-        args[index].kind = given[index]->kind;
-    }
-    if (!Allows(args)) return RValue::Unset();
-    RValue result = RValue::Undefined();
-    Routine(result, nullptr, nullptr, Count, args);
-    return result;
-}
-
-template<size_t Size> struct Name {
-    constexpr Name(const char (&name)[Size]) {
+template<size_t Size> struct Word {
+    constexpr Word(const char (&word)[Size]) {
         for (size_t index = 0; index < Size; ++index)
-            text[index] = name[index];
+            text[index] = word[index];
     }
+    static constexpr size_t LENGTH = Size - 1;
     char text[Size];
 };
+
+// The kind is written as a constant wherever it is known, for the compiler to see.
+template<char Letter> bool Accept(const RValue& given, RValue& argument) {
+    if constexpr (Letter == 'n') {
+        double number;
+        const bool isNumber = Quick_GetNumber(given, number);
+        argument = RValue::Real(number);
+        return isNumber;
+    } else if constexpr (Letter == 'r') {
+        argument = {{.real = given.real}, given.flags, VALUE_REAL};
+        return given.kind == VALUE_REAL;
+    } else if constexpr (Letter == 't') {
+        argument = {{.string = given.string}, given.flags, VALUE_STRING};
+        return given.kind == VALUE_STRING && given.string;
+    } else {
+        static_assert(Letter == 'v');
+        argument = {{.int64 = given.int64}, given.flags, given.kind}; // by fields, as they were just written
+        return true;
+    }
+}
+
+// Flattened, so that the compiler drops every way through the routine that the conditions rule out.
+template<BuiltinRoutine Routine, Word Parameters, QuickCondition Allows>
+[[gnu::flatten]] RValue Run(const RValue& first, const RValue& second, const RValue& third,
+                            const RValue& fourth) {
+    constexpr size_t COUNT = Parameters.LENGTH;
+    const RValue* given[] = {&first, &second, &third, &fourth};
+    RValue args[COUNT];
+    const auto acceptAll = [&]<size_t... Index>(std::index_sequence<Index...>) {
+        return (Accept<Parameters.text[Index]>(*given[Index], args[Index]) && ...);
+    };
+    if (!acceptAll(std::make_index_sequence<COUNT>()) || !Allows(args)) [[unlikely]]
+        return RValue::Unset();
+    RValue result = RValue::Undefined();
+    Routine(result, nullptr, nullptr, COUNT, args);
+    return result;
+}
 
 consteval BuiltinRoutine RoutineOf(BuiltinTable table, std::string_view name) {
     size_t index = 0;
@@ -74,10 +105,11 @@ consteval BuiltinRoutine RoutineOf(BuiltinTable table, std::string_view name) {
 
 } // namespace quick_form_detail
 
-// For a routine that looks neither at its caller nor at more than `Count` arguments.
-template<BuiltinRoutine Routine, int Count, QuickCondition Allows>
-constexpr QuickForm QUICK_ROUTINE = {Routine, Count, quick_form_detail::Run<Routine, Count, Allows>};
+// For a routine that looks neither at its caller nor at more arguments than these.
+template<BuiltinRoutine Routine, quick_form_detail::Word Parameters, QuickCondition Allows = Quick_Always>
+constexpr QuickForm QUICK_ROUTINE = {Routine, Parameters.text,
+                                     quick_form_detail::Run<Routine, Parameters, Allows>};
 // The same for a function of a table.
-template<const auto& Table, quick_form_detail::Name Name, int Count,
-         QuickCondition Allows = Quick_AreReals<Count>>
-constexpr QuickForm QUICK = QUICK_ROUTINE<quick_form_detail::RoutineOf(Table, Name.text), Count, Allows>;
+template<const auto& Table, quick_form_detail::Word Name, quick_form_detail::Word Parameters,
+         QuickCondition Allows = Quick_Always>
+constexpr QuickForm QUICK = QUICK_ROUTINE<quick_form_detail::RoutineOf(Table, Name.text), Parameters, Allows>;

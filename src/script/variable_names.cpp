@@ -2,7 +2,6 @@
 
 #include <cstring>
 #include <deque>
-#include <optional>
 #include <string>
 
 #include "core/containers/robin_hood_map.h"
@@ -10,13 +9,18 @@
 #include "script/upcalls.h"
 #include "script/variables.h"
 
+using namespace variable_names_detail;
+
+constinit std::vector<VariableIds> variable_names_detail::Asked;
+uint32_t variable_names_detail::FirstNote = 1;
+
 namespace {
 
 constexpr int LAST_DEBUGGER_SCOPE = 4;
 
 struct Name {
-    int id;
-    std::optional<int> builtIn; // looked up when it is first asked for
+    int id;         // -1 for a name that is only built in
+    int asked = -1; // its place in Asked
 };
 
 struct NameKey {
@@ -26,7 +30,12 @@ struct NameKey {
 using NameMap = CRobinHoodMap<const char*, Name, NameKey>;
 
 struct NameTable {
-    void Enter(const char* name, int id) { ids.Insert(keys.emplace_back(name).c_str(), {id}); }
+    void Enter(const char* name, int id) {
+        NameMap::Entry* known = ids.Find(name);
+        if (!known) return ids.Insert(keys.emplace_back(name).c_str(), {id});
+        known->value.id = id;
+        if (known->value.asked >= 0) Asked[known->value.asked].named = id;
+    }
 
     std::deque<std::string> names; // by id - 100000; texts never move, messages and objects point to them
     std::deque<std::string> keys;  // of `ids`. An id can be given another name, and keeps the old one as well
@@ -45,9 +54,29 @@ int Find(const char* name) {
     return found ? found->value.id : -1;
 }
 
+// Its place in Asked; -1 for a name that no variable has so far.
+int Ask(const char* name) {
+    NameTable& table = Names();
+    NameMap::Entry* found = table.ids.Find(name);
+    if (!found) {
+        if (Variable_BuiltIn_Find(name) < 0) return -1;
+        table.Enter(name, -1);
+        found = table.ids.Find(name);
+    }
+    if (found->value.asked < 0) {
+        Asked.push_back({Variable_BuiltIn_Find(name), found->value.id});
+        found->value.asked = static_cast<int>(Asked.size()) - 1;
+    }
+    return found->value.asked;
+}
+
 } // namespace
 
-void Code_Variable_Init() { Names() = {}; }
+void Code_Variable_Init() {
+    Names() = {};
+    FirstNote += static_cast<uint32_t>(Asked.size());
+    Asked.clear();
+}
 
 void Code_Variable_EndDeclarations() { Names().declaredCount = static_cast<int>(Names().names.size()); }
 int Code_Variable_CountDeclared() { return Names().declaredCount; }
@@ -74,11 +103,15 @@ int Code_Variable_FindAddGlobal(const char* name) {
 int Code_Variable_Lookup(const char* name) { return Find(name); }
 
 VariableIds Code_Variable_FindIds(const char* name) {
-    NameMap::Entry* found = Names().ids.Find(name);
-    if (!found) return {Variable_BuiltIn_Find(name), -1};
-    Name& known = found->value;
-    if (!known.builtIn) known.builtIn = Variable_BuiltIn_Find(name);
-    return {*known.builtIn, known.id};
+    const int place = Ask(name);
+    return place < 0 ? VariableIds{-1, -1} : Asked[place];
+}
+
+VariableIds variable_names_detail::FindAndNote(const RefString& name) {
+    const int place = Ask(name.Text() ? name.Text() : "");
+    if (place < 0) return {-1, -1};
+    name.Noted().name = FirstNote + place;
+    return Asked[place];
 }
 
 void Code_Variable_AddName(const char* name, int id) {

@@ -107,8 +107,7 @@ int64_t ToInt64(const NumericArgument& argument, int index, const char* expected
 
 } // namespace
 
-float Arg_GetFloat(const RValue* args, int index) {
-    if (args[index].kind == VALUE_REAL) return static_cast<float>(args[index].real);
+float argument_detail::GetFloat(const RValue* args, int index) {
     return static_cast<float>(ToReal({args[index], LooksNumericOrNegative}, index, "Number (WZGF)"));
 }
 

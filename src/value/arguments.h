@@ -9,6 +9,7 @@
 
 // The common kinds are answered here, everything else by the routine behind.
 namespace argument_detail {
+float GetFloat(const RValue* args, int index);
 double GetReal(const RValue* args, int index);
 int32_t GetInt32(const RValue* args, int index);
 extern bool ScratchInUse;
@@ -16,7 +17,10 @@ void ResetScratch();
 } // namespace argument_detail
 
 bool Arg_GetBool(const RValue* args, int index);
-float Arg_GetFloat(const RValue* args, int index);
+inline float Arg_GetFloat(const RValue* args, int index) {
+    return args[index].kind == VALUE_REAL ? static_cast<float>(args[index].real)
+                                          : argument_detail::GetFloat(args, index);
+}
 inline double Arg_GetReal(const RValue* args, int index) {
     return args[index].kind == VALUE_REAL ? args[index].real : argument_detail::GetReal(args, index);
 }
@@ -32,6 +36,11 @@ int64_t Arg_GetPtrOrInt(const RValue* args, int index);
 // The string's own text, or the text of a number or struct in the scratch area. Valid until the function
 // returns, whatever game code it runs in between.
 const char* Arg_GetString(const RValue* args, int index);
+// The same with its length, which a string need not count again.
+inline std::string_view Arg_GetText(const RValue* args, int index) {
+    const RValue& value = args[index];
+    return value.kind == VALUE_STRING && value.string ? value.string->View() : Arg_GetString(args, index);
+}
 
 // Space that stays in place until the next reset: when a built-in returns to the interpreter, when an
 // interpreter call ends, and at each frame.

@@ -1,16 +1,37 @@
 #include "value/ref_string.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <new>
 
 #include "core/memory_manager.h"
+#include "core/quick_hash.h"
 #include "value/upcalls.h"
 
 namespace {
 
 // Below this length a plain copy is cheaper than putting it off.
 constexpr int JOIN_LATER_LENGTH = 256;
+constexpr size_t LARGEST_SMALL_BLOCK = 512;
+
+// Most pieces are a few bytes, for which a call of the library costs more than the copy.
+void CopyBytes(char* to, const char* from, size_t count) {
+    const auto copyEnds = [&](size_t width) { // they may overlap
+        memcpy(to, from, width);
+        memcpy(to + count - width, from + count - width, width);
+    };
+    if (count > 16) {
+        memcpy(to, from, count);
+    } else if (count >= 8) {
+        copyEnds(8);
+    } else if (count >= 4) {
+        copyEnds(4);
+    } else if (count > 0) {
+        copyEnds(1);
+        to[count / 2] = from[count / 2];
+    }
+}
 
 char* AllocateText(int64_t length) {
     void* block = MemoryManager_Alloc(static_cast<size_t>(length) + 1, false);
@@ -30,23 +51,45 @@ char* RefString::OwnSpace() const { return reinterpret_cast<char*>(&content) + s
 RefString* RefString::New(int length, int ownSpace) {
     constexpr size_t RECORD = offsetof(RefString, content) + sizeof(content);
     size_t size = std::max(RECORD + ownSpace + 1, sizeof(RefString));
+    if (size < LARGEST_SMALL_BLOCK) size = std::bit_ceil(size); // what the pools hand out anyway
     void* block = MemoryManager_Alloc(size, false);
     if (!block) throw std::bad_alloc();
     auto* record = new (block) RefString;
     record->length = length;
-    record->capacity = ownSpace;
+    record->capacity = static_cast<int32_t>(size - RECORD - 1);
     record->text = record->OwnSpace();
     record->text[ownSpace] = 0;
     return record;
 }
 
-bool RefString::HoldsOnlyAscii() const {
+RefString::Content RefString::LookThrough() const {
     const char* characters = Text();
-    if (!characters || strlen(characters) != static_cast<size_t>(length)) return false;
-    int bits = 0;
-    for (int i = 0; i < length; ++i)
-        bits |= characters[i];
-    return bits >= 0; // the top bit of any of them would be the sign
+    if (!characters) return content = CUT_SHORT;
+    uint8_t bits = 0, least = UINT8_MAX;
+    for (int i = 0; i < length; ++i) {
+        bits |= static_cast<uint8_t>(characters[i]);
+        least = std::min(least, static_cast<uint8_t>(characters[i]));
+    }
+    return content = least == 0 ? CUT_SHORT : bits < 0x80 ? ASCII : WIDE;
+}
+
+// Of both together. A text that grows, and is asked about all the while, must not be looked through each
+// time.
+RefString::Content RefString::ContentBefore(const RefString& piece) const {
+    return content == UNKNOWN ? UNKNOWN : std::max(content, piece.FindContent());
+}
+
+uint32_t RefString::FindHash() const { return hash = Hash_Quickly(Text() ? text : ""); }
+
+bool RefString::TryAppend(const RefString& piece) {
+    if (holders != 1 || !Text() || !piece.Text() || piece.length > capacity - length) return false;
+    content = ContentBefore(piece);
+    CopyBytes(text + length, piece.text, piece.length);
+    length += piece.length;
+    text[length] = 0;
+    hash = 0;
+    notes = {};
+    return true;
 }
 
 void RefString::Destroy() {
@@ -88,8 +131,18 @@ RefString* RefString_Create(const char* text) {
 RefString* RefString_Create(const char* text, int length) {
     char* buffer;
     RefString* record = RefString_CreateEmpty(length, buffer);
-    if (length > 0) memcpy(buffer, text, length);
+    CopyBytes(buffer, text, length);
     return record;
+}
+
+RefString* RefString_Share(std::string_view text) {
+    static RefString* shortest[128]; // by their character. Never freed
+    const auto first = static_cast<uint8_t>(text.empty() ? 0 : text[0]);
+    const auto length = static_cast<int>(text.size());
+    if (length != (first != 0) || first >= std::size(shortest)) return RefString_Create(text.data(), length);
+    if (!shortest[first]) shortest[first] = RefString_Create(text.data(), length);
+    shortest[first]->AddRef();
+    return shortest[first];
 }
 
 RefString* RefString_CreateEmpty(int length, char*& buffer) {
@@ -111,12 +164,14 @@ RefString* RefString_Concat(RefString* left, RefString* right) {
     if (leftLength < JOIN_LATER_LENGTH || rightLength > leftLength) {
         char* buffer;
         RefString* record = RefString_CreateEmpty(static_cast<int>(length), buffer);
-        if (leftLength) memcpy(buffer, leftText, leftLength);
-        if (rightLength) memcpy(buffer + leftLength, rightText, rightLength);
+        CopyBytes(buffer, leftText, leftLength);
+        CopyBytes(buffer + leftLength, rightText, rightLength);
+        if (leftText && rightText) record->content = left->ContentBefore(*right);
         return record;
     }
     RefString* record = RefString::New(static_cast<int>(length), rightLength);
-    memcpy(record->text, rightText, rightLength);
+    CopyBytes(record->text, rightText, rightLength);
+    if (rightText) record->content = left->ContentBefore(*right);
     record->head = left;
     record->capacity = RefString::UNJOINED;
     left->AddRef();

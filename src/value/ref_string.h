@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 class RefString {
   public:
@@ -18,10 +19,27 @@ class RefString {
     int Length() const { return length; }
     // Whether every byte is a character of its own, none of them 0, as in most texts. Characters can then be
     // counted like bytes. The text is looked through once.
-    bool IsAscii() const {
-        if (content == UNKNOWN) content = HoldsOnlyAscii() ? ASCII : OTHER;
-        return content == ASCII;
+    bool IsAscii() const { return FindContent() == ASCII; }
+    // Up to its first zero byte, which is where game code sees a text end.
+    std::string_view View() const {
+        if (FindContent() == CUT_SHORT) return text ? text : "";
+        return {Text(), static_cast<size_t>(length)};
     }
+    uint32_t Hash() const { return hash ? hash : FindHash(); } // of that, for tables whose order nobody sees
+
+    // What others have found out about the text, so that they need not read it again. Forgotten when it
+    // changes.
+    struct Notes {
+        uint32_t name = 0;      // see variable_names.h
+        bool isIndexed = false; // see the string functions
+    };
+    Notes& Noted() const { return notes; }
+
+    // Makes the text longer where it stands. False, with nothing changed, when it has other holders or no
+    // room.
+    bool TryAppend(const RefString& piece);
+    void MarkAsAscii() { content = ASCII; } // by whoever made it of such pieces
+
     int Holders() const { return holders; }
 
     void AddRef() { ++holders; }
@@ -41,11 +59,16 @@ class RefString {
     // holds the head.
     static constexpr int UNJOINED = -1;
 
+    enum Content : uint8_t { UNKNOWN, ASCII, WIDE, CUT_SHORT }; // the last has a zero byte, or no text at all
+
     RefString() = default;
     static RefString* New(int length, int ownSpace);
     char* OwnSpace() const;
     void Join() const;
-    bool HoldsOnlyAscii() const;
+    Content FindContent() const { return content != UNKNOWN ? content : LookThrough(); }
+    Content LookThrough() const;
+    Content ContentBefore(const RefString& piece) const;
+    uint32_t FindHash() const;
     void Destroy();
 
     union {
@@ -55,12 +78,16 @@ class RefString {
     mutable int32_t capacity = 0; // bytes that `text` has room for, its zero byte not counted
     int32_t holders = 1;
     int32_t length = 0;
-    enum : uint8_t { UNKNOWN, ASCII, OTHER } mutable content = UNKNOWN; // the last field, see OwnSpace
+    mutable uint32_t hash = 0; // 0: not known yet
+    mutable Notes notes;
+    mutable Content content = UNKNOWN; // the last field, see OwnSpace
 };
 
 // A new record with one holder, who is the caller.
 RefString* RefString_Create(const char* text); // a private copy; null gives a record without text
 RefString* RefString_Create(const char* text, int length);
+// The same on the main thread, where single letters and the empty text have one record each for everybody.
+RefString* RefString_Share(std::string_view text);
 // For texts that are put together in place: the caller fills `length` bytes at `buffer` before anybody else
 // sees the record. The zero byte is there already.
 RefString* RefString_CreateEmpty(int length, char*& buffer);

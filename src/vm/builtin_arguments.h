@@ -17,8 +17,8 @@ class VMBuiltinArguments {
     VMBuiltinArguments(VMCallRecord& record, const VMBuiltinSite& site)
         : VMBuiltinArguments(static_cast<int>(site.arguments.size())) {
         RValue* place = values;
-        for (const VMBuiltinSite::Argument argument : site.arguments) {
-            RValue& given = record.Slot(argument.slot);
+        for (const VMBuiltinSite::Argument& argument : site.arguments) {
+            RValue& given = argument.place.In(&record);
             VM_CopyValue(*place, given);
             if (argument.isTaken)
                 given = RValue::Undefined(); // an error lets go of every intermediate value

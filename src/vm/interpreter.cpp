@@ -229,9 +229,9 @@ L_JUMP_POSITIVE:
         JUMP_IF(CONDITION);                                                                                  \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
-        const RValue& left = SLOT(b);                                                                        \
-        if (left.kind != VALUE_REAL && left.kind != VALUE_BOOL) goto L_JUMP_COMPARED;                        \
-        const double difference = left.real - step->number, tolerance = Math_Epsilon;                        \
+        double left;                                                                                         \
+        if (!Quick_GetNumber(SLOT(b), left)) goto L_JUMP_COMPARED;                                           \
+        const double difference = left - step->number, tolerance = Math_Epsilon;                             \
         if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
         JUMP_IF(CONDITION);                                                                                  \
     }
@@ -285,16 +285,34 @@ L_RETURN : {
     VM_CopyValue(SLOT(a), result);
     NEXT;
 }
-L_CALL_QUICK : {
-    if (ProfilerEnabled) goto L_CALL_BUILTIN;
-    const VMBuiltinSite& site = *step->builtin;
-    RECORD->step = step; // memory can run out
-    const RValue result = site.quick(RECORD->Slot(site.slots[0]), RECORD->Slot(site.slots[1]),
-                                     RECORD->Slot(site.slots[2]), RECORD->Slot(site.slots[3]));
-    if (result.kind == VALUE_UNSET) goto L_CALL_BUILTIN;
-    for (const int16_t* taken = site.taken; *taken; ++taken)
-        VM_Drop(RECORD->Slot(*taken));
-    ANSWER(result);
+// Arguments that the form does not have are whatever is at hand.
+#define CALL_QUICK(COUNT)                                                                                    \
+    L_CALL_QUICK_##COUNT : {                                                                                 \
+        if (ProfilerEnabled) goto L_CALL_BUILTIN;                                                            \
+        const VMBuiltinSite& site = *step->builtin;                                                          \
+        const auto given = [&](int index) -> RValue& {                                                       \
+            return index < COUNT ? site.places[index].In(slots) : *slots;                                    \
+        };                                                                                                   \
+        RECORD->step = step; /* memory can run out */                                                        \
+        const RValue result = site.quick(given(0), given(1), given(2), given(3));                            \
+        if (result.kind == VALUE_UNSET) goto L_CALL_BUILTIN;                                                 \
+        if (HAS(FREES_B))                                                                                    \
+            for (const int16_t* taken = step->builtin->taken; *taken; ++taken)                               \
+                VM_Drop(RECORD->Slot(*taken));                                                               \
+        if (!HAS(IS_STATEMENT) || VM_IsOneOf(result, VM_COUNTED)) ANSWER(result);                            \
+        ++step;                                                                                              \
+        NEXT;                                                                                                \
+    }
+    CALL_QUICK(1)
+    CALL_QUICK(2)
+    CALL_QUICK(3)
+    CALL_QUICK(4)
+#undef CALL_QUICK
+L_ARRAY_LENGTH : {
+    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) goto L_CALL_BUILTIN;
+    const RValue length = RValue::Real(SLOT(b).array->length);
+    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    ANSWER(length);
 }
 L_CALL_THIS:
     if (!ProfilerEnabled) ANSWER(RValue::Object(RECORD->self));

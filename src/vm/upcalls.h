@@ -56,4 +56,4 @@ void Extension_CallFunction(CInstance* self, CInstance* other, int index, int ar
 
 void Runner_ProcessMessages(); // keeps the window alive during long loops
 // The quick form of a built-in function for so many arguments, or null.
-QuickRoutine Function_FindQuickForm(BuiltinRoutine routine, int argumentCount);
+const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCount);

@@ -233,6 +233,29 @@ constexpr BuiltinRow TABLE[] = {
     {"buffer_decompress", Decompress, 1},
 };
 
+bool IsNamed(const RValue* args) { return Buffer_Get(Arg_GetInt32(args, 0)); }
+// A number that is written as a text would be left in the scratch area.
+template<int Value> bool WritesNumber(const RValue* args) {
+    return IsNamed(args) && RValue_IsNumeric(args[Value]) &&
+           Buffer_SizeOfType(Arg_GetInt32(args, Value - 1)) > 0;
+}
+// However the position is aligned, and whatever the type is.
+bool IsFarFromEnd(const RValue* args) {
+    const IBuffer* buffer = Buffer_Get(Arg_GetInt32(args, 0));
+    return buffer && int64_t{buffer->position} + buffer->alignment + 8 <= buffer->size;
+}
+
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "buffer_write", "nnv", WritesNumber<2>>,
+    QUICK<TABLE, "buffer_poke", "nnnv", WritesNumber<3>>,
+    QUICK<TABLE, "buffer_read", "nn", IsFarFromEnd>,
+    QUICK<TABLE, "buffer_peek", "nnn", IsNamed>,
+    QUICK<TABLE, "buffer_seek", "nnn", IsNamed>,
+    QUICK<TABLE, "buffer_tell", "n", IsNamed>,
+    QUICK<TABLE, "buffer_get_size", "n", IsNamed>,
+};
+
 } // namespace
 
 BuiltinTable Buffer_Builtins() { return TABLE; }
+QuickFormTable Buffer_QuickForms() { return QUICK_FORMS; }

@@ -189,8 +189,7 @@ const RValue* CDS_Grid::Extreme(const DsGridArea& area, int direction) const {
     bool mixed = false;
     Walk(area, [&](const RValue& cell) {
         mixed = mixed || (candidate && IsString(*candidate) != IsString(cell));
-        if (!candidate || RValue_Compare(*candidate, cell, DsPrecision, false) * direction < 0)
-            candidate = &cell;
+        if (!candidate || DS_Compare(*candidate, cell) * direction < 0) candidate = &cell;
         return true;
     });
     if (mixed && ValidatingMode)

@@ -189,15 +189,23 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_grid_sort", Sort, 3},
 };
 
-bool NamesCell(const RValue* args) { return Quick_AreReals<3>(args) && GridPlace<false>(args).Cell(); }
+bool NamesCell(const RValue* args) { return GridPlace<false>(args).Cell(); }
+
+bool NamesReal(const RValue* args) {
+    return NamesCell(args) && GridPlace<false>(args).Cell()->kind == VALUE_REAL;
+}
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "ds_grid_width", 1, DS_IsNamed<CDS_Grid>>,
-    QUICK<TABLE, "ds_grid_height", 1, DS_IsNamed<CDS_Grid>>,
-    QUICK_ROUTINE<Get<true>, 3, NamesCell>,
-    QUICK_ROUTINE<Get<false>, 3, NamesCell>,
-    QUICK_ROUTINE<Set<true>, 4, NamesCell>,
-    QUICK_ROUTINE<Set<false>, 4, NamesCell>,
+    QUICK<TABLE, "ds_grid_width", "n", DS_IsNamed<CDS_Grid>>,
+    QUICK<TABLE, "ds_grid_height", "n", DS_IsNamed<CDS_Grid>>,
+    QUICK_ROUTINE<Get<true>, "nnn", NamesCell>,
+    QUICK_ROUTINE<Get<false>, "nnn", NamesCell>,
+    QUICK_ROUTINE<Set<true>, "nnnv", NamesCell>,
+    QUICK_ROUTINE<Set<false>, "nnnv", NamesCell>,
+    QUICK<TABLE, "ds_grid_set_pre", "nnnv", NamesCell>,
+    QUICK<TABLE, "ds_grid_set_post", "nnnv", NamesCell>,
+    QUICK<TABLE, "ds_grid_add", "nnnr", NamesReal>,
+    QUICK<TABLE, "ds_grid_multiply", "nnnr", NamesReal>,
 };
 
 } // namespace

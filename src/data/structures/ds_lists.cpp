@@ -18,13 +18,6 @@ void Move(RValue* to, const RValue* from, int count) {
 
 CDS_List::~CDS_List() { Clear(); }
 
-void CDS_List::Add(const RValue& value) {
-    RValue item = value; // it may be one of this list's, which move
-    if (!values.Grow(int64_t(size) + 1)) return;
-    Store(values[size], item);
-    ++size;
-}
-
 void CDS_List::Insert(int position, const RValue& value) {
     if (position < 0 || position > size) return;
     RValue item = value;

@@ -12,7 +12,9 @@ class CDS_List final : public DsStructure {
   public:
     ~CDS_List() override;
 
-    void Add(const RValue& value);
+    void Add(RValue value) { // a copy, as it may be one of this list's, which move
+        if (values.Grow(int64_t(size) + 1)) Store(values[size++], value);
+    }
     // Positions outside the list do nothing. Insert also takes the size.
     void Insert(int position, const RValue& value);
     void Replace(int position, const RValue& value) {

@@ -168,21 +168,18 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_list_set_pre", SetPre, 3},
 };
 
-bool HasRoom(const RValue* args) {
-    return DS_IsNamed<CDS_List>(args) && ListOf(args)->Size() < DsSlots::MAX_COUNT / 2;
-}
-bool NamesPlace(const RValue* args) {
-    return DS_IsNamed<CDS_List>(args) && args[1].kind == VALUE_REAL && ListPlace(args).Value();
-}
+bool NamesPlace(const RValue* args) { return DS_IsNamed<CDS_List>(args) && ListPlace(args).Value(); }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "ds_list_size", 1, DS_IsNamed<CDS_List>>,
-    QUICK<TABLE, "ds_list_empty", 1, DS_IsNamed<CDS_List>>,
-    QUICK<TABLE, "ds_list_add", 2, HasRoom>,
-    QUICK<TABLE, "ds_list_find_value", 2, NamesPlace>,
-    QUICK<TABLE, "ds_list_delete", 2, NamesPlace>,
-    QUICK<TABLE, "ds_list_set", 3, NamesPlace>,
-    QUICK<TABLE, "ds_list_replace", 3, NamesPlace>,
+    QUICK<TABLE, "ds_list_size", "n", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_empty", "n", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_add", "nv", DS_HasRoom<CDS_List>>,
+    QUICK<TABLE, "ds_list_add", "nvv", DS_HasRoom<CDS_List>>,
+    QUICK<TABLE, "ds_list_insert", "nnv", DS_HasRoom<CDS_List>>,
+    QUICK<TABLE, "ds_list_find_value", "nn", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_delete", "nn", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_set", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_replace", "nnv", NamesPlace>,
 };
 
 } // namespace

@@ -24,9 +24,14 @@ template<class Structure> Structure* DS_Require(int index) {
     return structure;
 }
 
-// For quick forms: the first argument is a plain number, and names such a structure.
+// For quick forms: the first argument names such a structure ...
 template<class Structure> bool DS_IsNamed(const RValue* args) {
-    return args[0].kind == VALUE_REAL && DS_TableOf<Structure>().Get(Arg_GetInt32(args, 0));
+    return DS_TableOf<Structure>().Get(Arg_GetInt32(args, 0));
+}
+// ... that is far from the size at which it refuses more values.
+template<class Structure> bool DS_HasRoom(const RValue* args) {
+    const Structure* structure = DS_TableOf<Structure>().Get(Arg_GetInt32(args, 0));
+    return structure && structure->Size() < DsSlots::MAX_COUNT / 4;
 }
 
 template<class Structure> int DS_CountLive(int& slotCount) {

@@ -11,15 +11,6 @@
 #include "value/conversions.h"
 #include "value/scoped_value.h"
 
-struct CDS_Map::Node : EngineObject {
-    Node* nextInChain;
-    uint32_t hash;
-    uint32_t bucket;
-    CDS_MapEntry entry;
-    Node* next; // within the bucket
-    Node* previous;
-};
-
 namespace {
 
 constexpr int MOST_WITHOUT_BUCKETS = 12;
@@ -58,7 +49,10 @@ uint32_t Checksum(std::string_view bytes) {
 
 // Games know the order that the first gives. It is slow, and only needed for a new key.
 uint32_t OrderHash(const RValue& key) { return HashKey<Checksum>(key); }
-uint32_t IndexHash(const RValue& key) { return HashKey<Hash_Quickly>(key); }
+uint32_t IndexHash(const RValue& key) {
+    return RValue_GetKind(key) == VALUE_STRING && key.string ? key.string->Hash()
+                                                             : HashKey<Hash_Quickly>(key);
+}
 
 bool AreSameKey(const RValue& left, const RValue& right) {
     const bool areTexts = left.kind == VALUE_STRING && right.kind == VALUE_STRING;
@@ -192,9 +186,8 @@ CDS_Map::Node* CDS_Map::NodeBefore(const Node* node) const {
 // --- entries ---
 
 bool CDS_Map::Add(const RValue& key, const RValue& value) {
-    uint32_t hash = IndexHash(key);
-    if (FindNode(hash, key)) return false;
-    Append(hash, key, value);
+    if (Find(key)) return false;
+    Append(key, value);
     return true;
 }
 
@@ -208,26 +201,21 @@ bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
 
 void CDS_Map::Set(const RValue& key, const RValue& value, RValue* previous) {
     if (!IsLegalKey(key)) Error_Raise("Illegal key type for ds_map");
-    uint32_t hash = IndexHash(key);
-    Node* node = FindNode(hash, key);
-    if (previous) RValue_Assign(*previous, node ? node->entry.value : value);
-    if (!node) {
-        Append(hash, key, value);
-        return;
-    }
-    Overwrite(node->entry.key, key);
-    Overwrite(node->entry.value, value);
+    CDS_MapEntry* entry = Find(key);
+    if (previous) RValue_Assign(*previous, entry ? entry->value : value);
+    if (!entry) return Append(key, value);
+    if (entry->key.int64 != key.int64 || entry->key.kind != key.kind) Overwrite(entry->key, key);
+    Overwrite(entry->value, value);
 }
 
 bool CDS_Map::Replace(const RValue& key, const RValue& value) {
-    uint32_t hash = IndexHash(key);
-    Node* node = FindNode(hash, key);
-    if (node) {
-        Overwrite(node->entry.value, value);
+    CDS_MapEntry* entry = Find(key);
+    if (entry) {
+        Overwrite(entry->value, value);
     } else {
-        Append(hash, key, value);
+        Append(key, value);
     }
-    return node != nullptr;
+    return entry != nullptr;
 }
 
 void CDS_Map::Delete(const RValue& key) {
@@ -243,7 +231,7 @@ void CDS_Map::Delete(const RValue& key) {
     delete node;
 }
 
-CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
+CDS_MapEntry* CDS_Map::FindAnyKind(const RValue& key) const {
     Node* node = FindNode(IndexHash(key), key);
     return node ? &node->entry : nullptr;
 }

@@ -7,6 +7,7 @@
 #include <memory>
 #include <type_traits>
 
+#include "core/quick_hash.h"
 #include "data/handle_table.h"
 #include "data/structures/ds_tables.h"
 
@@ -16,7 +17,14 @@ struct CDS_MapEntry {
 };
 
 class CDS_Map final : public DsStructure {
-    struct Node;
+    struct Node : EngineObject {
+        Node* nextInChain;
+        uint32_t hash;
+        uint32_t bucket;
+        CDS_MapEntry entry;
+        Node* next; // within the bucket
+        Node* previous;
+    };
 
   public:
     static constexpr int BUCKETS = 256;
@@ -84,6 +92,7 @@ class CDS_Map final : public DsStructure {
     };
 
     void Empty(Owned& owned) override;
+    CDS_MapEntry* FindAnyKind(const RValue& key) const;
     Node*& FindLink(uint32_t hash, const RValue& key) const; // the null at the chain's end for a new key
     Node* FindNode(uint32_t hash, const RValue& key) const { return size ? FindLink(hash, key) : nullptr; }
     Node*& EndOfChain(uint32_t hash) const;
@@ -108,6 +117,21 @@ class CDS_Map final : public DsStructure {
     OwnedBlock<Node*[]> index;    // chains of nodes by their hashes; null while the map is empty
     uint32_t indexSize = 0;       // a power of two
 };
+
+// Most keys are reals, or the very record of a text that the map holds, and need no comparison.
+inline CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
+    if (size == 0) return nullptr;
+    const bool isText = key.kind == VALUE_STRING && key.string;
+    if (!isText && (key.kind != VALUE_REAL || std::isnan(key.real))) return FindAnyKind(key);
+    const uint32_t hash = isText ? key.string->Hash()
+                                 : Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
+    Node* node = index[hash & (indexSize - 1)];
+    while (node && node->hash != hash)
+        node = node->nextInChain;
+    if (!node) return nullptr;
+    const bool isSame = node->entry.key.int64 == key.int64 && node->entry.key.kind == key.kind;
+    return isSame ? &node->entry : FindAnyKind(key);
+}
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.
 extern HandleTable<CDS_Map>& DsMaps;

@@ -23,7 +23,7 @@ class MapArgument {
     const int index;
 
   private:
-    ScopedLock lock;
+    ScopedLock<FavouringMutex> lock;
     CDS_Map* map;
 };
 
@@ -222,6 +222,56 @@ constexpr BuiltinRow TABLE[] = {
     {"ds_map_find_last", FindLast, 1},
 };
 
+// --- quick forms. Whether the map exists can only be asked under the lock, so they are written by hand ---
+
+// No comparison with a key of these kinds raises an error.
+bool IsPlainKey(const RValue& key) {
+    return key.kind == VALUE_STRING || key.kind == VALUE_REAL || key.kind == VALUE_INT32 ||
+           key.kind == VALUE_INT64;
+}
+
+template<RValue (*Use)(CDS_Map& map, const RValue& key, const RValue& value), bool HasKey = true>
+[[gnu::flatten]] RValue OnMap(const RValue& number, const RValue& key, const RValue& value, const RValue&) {
+    if (number.kind != VALUE_REAL || (HasKey && !IsPlainKey(key))) return RValue::Unset();
+    ScopedLock lock(DsMutex);
+    CDS_Map* map = DsMaps.Get(Arg_GetInt32(&number, 0));
+    return map ? Use(*map, key, value) : RValue::Unset();
+}
+
+RValue QuickSize(CDS_Map& map, const RValue&, const RValue&) { return RValue::Real(map.Size()); }
+RValue QuickExists(CDS_Map& map, const RValue& key, const RValue&) { return RValue::Real(map.Exists(key)); }
+RValue QuickFindValue(CDS_Map& map, const RValue& key, const RValue&) {
+    const CDS_MapEntry* entry = map.Find(key);
+    return entry ? DS_CopyOf(&entry->value) : RValue::Undefined();
+}
+RValue QuickFindNext(CDS_Map& map, const RValue& key, const RValue&) { return DS_CopyOf(map.NextKey(key)); }
+RValue QuickAdd(CDS_Map& map, const RValue& key, const RValue& value) {
+    return RValue::Real(map.Add(key, value));
+}
+RValue QuickReplace(CDS_Map& map, const RValue& key, const RValue& value) {
+    return RValue::Real(map.Replace(key, value));
+}
+RValue QuickSet(CDS_Map& map, const RValue& key, const RValue& value) {
+    map.Set(key, value);
+    return RValue::Undefined();
+}
+RValue QuickDelete(CDS_Map& map, const RValue& key, const RValue&) {
+    map.Delete(key);
+    return RValue::Undefined();
+}
+
+constexpr QuickForm QUICK_FORMS[] = {
+    {Size, "r", OnMap<QuickSize, false>},
+    {Exists, "rv", OnMap<QuickExists>},
+    {FindValue, "rv", OnMap<QuickFindValue>},
+    {FindNext, "rv", OnMap<QuickFindNext>},
+    {Add, "rvv", OnMap<QuickAdd>},
+    {Replace, "rvv", OnMap<QuickReplace>},
+    {Set, "rvv", OnMap<QuickSet>},
+    {Delete, "rv", OnMap<QuickDelete>},
+};
+
 } // namespace
 
 BuiltinTable DsMap_Builtins() { return TABLE; }
+QuickFormTable DsMap_QuickForms() { return QUICK_FORMS; }

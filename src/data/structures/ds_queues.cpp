@@ -11,13 +11,6 @@ HandleTable<CDS_Priority>& DsPriorities = *new HandleTable<CDS_Priority>;
 
 // --- stacks ---
 
-void CDS_Stack::Push(const RValue& value) {
-    const RValue item = value; // it may be one of this stack's, which move
-    if (values.Grow(size + 1)) Store(values[size++], item);
-}
-
-RValue CDS_Stack::Pop() { return IsEmpty() ? RValue::Undefined() : values.Take(--size); }
-
 void CDS_Stack::Copy(const CDS_Stack& source) {
     if (&source == this) return;
     Clear();
@@ -31,17 +24,6 @@ void CDS_Stack::Empty(Owned&) {
 }
 
 // --- queues ---
-
-namespace {
-
-constexpr int QUEUE_STEP = 16;
-
-} // namespace
-
-void CDS_Queue::Enqueue(const RValue& value) {
-    const RValue item = value;
-    if (end < values.Count() || values.Grow(end + QUEUE_STEP)) Store(values[end++], item);
-}
 
 RValue CDS_Queue::Dequeue() {
     if (IsEmpty()) return RValue::Undefined();
@@ -108,8 +90,7 @@ int CDS_Priority::Best(PriorityTree& tree) {
         return *place;
     int best = 0;
     for (int place = 1; place < count; ++place)
-        if (RValue_Compare(priorities[place], priorities[best], DsPrecision, false) * tree.Direction() > 0)
-            best = place;
+        if (DS_Compare(priorities[place], priorities[best]) * tree.Direction() > 0) best = place;
     return best;
 }
 

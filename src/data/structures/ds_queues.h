@@ -11,8 +11,12 @@
 
 class CDS_Stack final : public DsStructure {
   public:
-    void Push(const RValue& value);
-    RValue Pop();                                                            // undefined when it is empty
+    void Push(RValue value) { // a copy, as it may be one of this stack's, which move
+        if (values.Grow(size + 1)) Store(values[size++], value);
+    }
+    RValue Pop() {
+        return IsEmpty() ? RValue::Undefined() : values.Take(--size);
+    }                                                                        // undefined when it is empty
     const RValue* Top() const { return size ? &values[size - 1] : nullptr; } // null when it is empty
     RValue* Get(int position) const { // from the top down; null outside
         return position >= 0 && position < size ? &values[size - 1 - position] : nullptr;
@@ -36,7 +40,9 @@ class CDS_Stack final : public DsStructure {
 
 class CDS_Queue final : public DsStructure {
   public:
-    void Enqueue(const RValue& value);
+    void Enqueue(RValue value) {
+        if (end < values.Count() || values.Grow(end + QUEUE_STEP)) Store(values[end++], value);
+    }
     RValue Dequeue();                                                          // undefined when it is empty
     const RValue* Head() const { return IsEmpty() ? nullptr : &values[head]; } // null when it is empty
     const RValue* Tail() const { return IsEmpty() ? nullptr : &values[end - 1]; }
@@ -57,6 +63,7 @@ class CDS_Queue final : public DsStructure {
     void Empty(Owned&) override;
 
     // The text form shows all places, so how they grow and when the values move down is fixed.
+    static constexpr int QUEUE_STEP = 16;
     DsSlots values;
     int head = 0; // the oldest value
     int end = 0;  // behind the newest

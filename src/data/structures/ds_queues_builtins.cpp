@@ -118,16 +118,22 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "ds_stack_size", 1, DS_IsNamed<CDS_Stack>>,
-    QUICK<TABLE, "ds_stack_empty", 1, DS_IsNamed<CDS_Stack>>,
-    QUICK<TABLE, "ds_stack_pop", 1, DS_IsNamed<CDS_Stack>>,
-    QUICK<TABLE, "ds_stack_top", 1, DS_IsNamed<CDS_Stack>>,
-    QUICK<TABLE, "ds_queue_size", 1, DS_IsNamed<CDS_Queue>>,
-    QUICK<TABLE, "ds_queue_empty", 1, DS_IsNamed<CDS_Queue>>,
-    QUICK<TABLE, "ds_queue_dequeue", 1, DS_IsNamed<CDS_Queue>>,
-    QUICK<TABLE, "ds_queue_head", 1, DS_IsNamed<CDS_Queue>>,
-    QUICK<TABLE, "ds_priority_size", 1, DS_IsNamed<CDS_Priority>>,
-    QUICK<TABLE, "ds_priority_empty", 1, DS_IsNamed<CDS_Priority>>,
+    QUICK<TABLE, "ds_stack_size", "n", DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_empty", "n", DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_pop", "n", DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_top", "n", DS_IsNamed<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_push", "nv", DS_HasRoom<CDS_Stack>>,
+    QUICK<TABLE, "ds_stack_push", "nvv", DS_HasRoom<CDS_Stack>>,
+    QUICK<TABLE, "ds_queue_size", "n", DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_empty", "n", DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_dequeue", "n", DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_head", "n", DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_tail", "n", DS_IsNamed<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_enqueue", "nv", DS_HasRoom<CDS_Queue>>,
+    QUICK<TABLE, "ds_queue_enqueue", "nvv", DS_HasRoom<CDS_Queue>>,
+    QUICK<TABLE, "ds_priority_size", "n", DS_IsNamed<CDS_Priority>>,
+    QUICK<TABLE, "ds_priority_empty", "n", DS_IsNamed<CDS_Priority>>,
+    QUICK<TABLE, "ds_priority_add", "nvv", DS_HasRoom<CDS_Priority>>,
 };
 
 } // namespace

@@ -7,7 +7,7 @@
 
 bool DsSlots::AddPlaces(int64_t wanted) {
     if (wanted > capacity) {
-        const int64_t roomy = std::max<int64_t>(wanted, capacity + std::max(16, capacity / 8));
+        const int64_t roomy = std::max<int64_t>(wanted, capacity + std::max(16, capacity / 2));
         void* moved =
             wanted <= MAX_COUNT ? MemoryManager_Realloc(places.get(), roomy * sizeof(RValue)) : nullptr;
         if (!moved) {
@@ -36,8 +36,6 @@ void DsSlots::Swap(DsSlots& other) {
     std::swap(count, other.count);
     std::swap(capacity, other.capacity);
 }
-
-RValue DsSlots::Take(int place) { return std::exchange(places[place], RValue::Real(0)); }
 
 void DsSlots::QueueMarks() const {
     for (const RValue& value : *this)

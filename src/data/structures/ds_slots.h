@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "core/memory_manager.h"
 #include "value/rvalue.h"
@@ -18,11 +19,14 @@ class DsSlots {
     DsSlots& operator=(const DsSlots&) = delete;
 
     // To at least so many places, which may move them. False, with nothing changed, after a runtime error.
-    bool Grow(int64_t wanted) { return wanted <= count || AddPlaces(wanted); }
+    bool Grow(int64_t wanted) {
+        if (wanted == count + 1 && count < capacity) places[count++] = RValue::Real(0);
+        return wanted <= count || AddPlaces(wanted);
+    }
     void Clear(); // no places are left
     void Swap(DsSlots& other);
     // Hands the value to the caller and leaves 0 in its place.
-    RValue Take(int place);
+    RValue Take(int place) { return std::exchange(places[place], RValue::Real(0)); }
     void QueueMarks() const;
 
     int Count() const { return count; }

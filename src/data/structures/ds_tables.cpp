@@ -10,19 +10,17 @@
 #include "value/conversions.h"
 #include "value/text/text_parsing.h"
 
-Mutex& DsMutex = *new Mutex("DsMutex");
+FavouringMutex& DsMutex = *new FavouringMutex;
 
 double DsPrecision = 1e-08;
 
 void DS_SetPrecision(double precision) { DsPrecision = std::abs(precision); }
 
-bool DS_AreEqual(const RValue& left, const RValue& right) {
-    return RValue_Compare(left, right, DsPrecision, false) == 0;
-}
-
-bool DS_IsLess(const RValue& left, const RValue& right) {
-    int order = RValue_Compare(left, right, DsPrecision, false);
-    return order < 0 && order != NOT_COMPARABLE;
+RValue DS_CopyOfAnyKind(const RValue* stored) {
+    if (!stored) return RValue::Undefined();
+    RValue value = {{.int64 = stored->int64}, stored->flags, RValue_GetKind(*stored)};
+    if (value.kind != VALUE_OBJECT || GC_GetOwner()) RValue_AddRef(value); // else there is nothing to tell
+    return value;
 }
 
 // --- what the collector sees ---
@@ -52,7 +50,13 @@ class DS_GCProxy final : public WZObjectBase {
     DsStructure* structure;
 };
 
-void DsStructure::StoreCollected(RValue& place, const RValue& value) {
+void DsStructure::OverwriteAnyKind(RValue& place, RValue value) {
+    RValue before = place;
+    Store(place, value);
+    RValue_Free(before);
+}
+
+void DsStructure::StoreCollected(RValue& place, RValue value) {
     if (!proxy) proxy = new DS_GCProxy(this);
     OwnerScope owner(proxy);
     RValue_CopyConstruct(place, value);

@@ -4,25 +4,37 @@
 // while. Everything else belongs to the main thread.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
+#include "core/favouring_mutex.h"
 #include "core/memory_manager.h"
-#include "core/threads.h"
+#include "value/comparison.h"
 #include "value/rvalue.h"
 
 // The numbers that ds_exists takes.
 enum DsKind : int32_t { DS_MAP = 1, DS_LIST = 2, DS_STACK = 3, DS_QUEUE = 4, DS_GRID = 5, DS_PRIORITY = 6 };
 
 // Never destroyed, as threads may go on while the process ends. Whoever needs HttpMutex too takes that first.
-extern Mutex& DsMutex;
+extern FavouringMutex& DsMutex;
 
 // How far two numbers may be apart and still count as equal.
 extern double DsPrecision;
 void DS_SetPrecision(double precision);
-bool DS_AreEqual(const RValue& left, const RValue& right);
-bool DS_IsLess(const RValue& left, const RValue& right); // false for values that have no order
+// As RValue_Compare answers.
+inline int DS_Compare(const RValue& left, const RValue& right) {
+    const double difference = left.real - right.real;
+    if ((left.kind | right.kind) != VALUE_REAL || std::isnan(difference))
+        return RValue_Compare(left, right, DsPrecision, false);
+    return difference == 0 || std::abs(difference) <= DsPrecision ? 0 : difference < 0 ? -1 : 1;
+}
+inline bool DS_AreEqual(const RValue& left, const RValue& right) { return DS_Compare(left, right) == 0; }
+inline bool DS_IsLess(const RValue& left, const RValue& right) { // false for values that have no order
+    const int order = DS_Compare(left, right);
+    return order < 0 && order != NOT_COMPARABLE;
+}
 
 constexpr char DS_MISSING[] = "Data structure with index does not exist.";
 
@@ -39,18 +51,15 @@ inline RValue DS_Marked(RValue value, DsMark mark) {
 
 int DS_NumberOfOwned(const RValue& marked); // -1 when it names nothing
 
-// Makes the result a copy of a stored value, without its mark, which game code must not see. Undefined for
-// null.
+// A copy of a stored value, without its mark, which game code must not see. Undefined for null.
+RValue DS_CopyOfAnyKind(const RValue* stored);
+inline RValue DS_CopyOf(const RValue* stored) {
+    return stored && stored->kind == VALUE_REAL ? RValue::Real(stored->real) : DS_CopyOfAnyKind(stored);
+}
 inline void DS_AnswerValue(RValue& result, const RValue* stored) {
-    if (stored &&
-        stored->kind == VALUE_REAL) { // as most are. Whole values are slow to copy so soon after a write
-        RValue_Free(result);
-        result = RValue::Real(stored->real);
-        return;
-    }
-    RValue value = stored ? *stored : RValue::Undefined();
-    value.kind &= VALUE_KIND_MASK;
-    RValue_Assign(result, value);
+    const RValue copy = DS_CopyOf(stored);
+    RValue_Free(result);
+    result = copy;
 }
 
 class DS_GCProxy;
@@ -76,7 +85,9 @@ class DsStructure : public EngineObject {
 
     // Every value comes in through one of these. The first is for places that hold nothing yet.
     void Store(RValue& place, const RValue& value) {
-        if (IsCollected(value)) {
+        if (value.kind == VALUE_REAL) {
+            place = {{.real = value.real}, value.flags, VALUE_REAL};
+        } else if (IsCollected(value)) {
             StoreCollected(place, value);
         } else {
             RValue_CopyConstruct(place, value);
@@ -85,11 +96,9 @@ class DsStructure : public EngineObject {
     void Overwrite(RValue& place, const RValue& value) {
         if (place.kind == VALUE_REAL && value.kind == VALUE_REAL) {
             place.real = value.real;
-            return;
+        } else {
+            OverwriteAnyKind(place, value);
         }
-        RValue before = place;
-        Store(place, value);
-        RValue_Free(before);
     }
 
   private:
@@ -100,7 +109,9 @@ class DsStructure : public EngineObject {
         return kind == VALUE_ARRAY || kind == VALUE_OBJECT || kind == VALUE_ACCESSOR;
     }
     template<class Table> static void TakeFrom(Table& table, int index, Owned& owned);
-    void StoreCollected(RValue& place, const RValue& value);
+    // By value, so that callers can keep theirs in registers.
+    void StoreCollected(RValue& place, RValue value);
+    void OverwriteAnyKind(RValue& place, RValue value);
     void ReleaseProxy();
 
     DS_GCProxy* proxy = nullptr; // stands for the structure in the collector's eyes, once that is needed

@@ -34,8 +34,11 @@ void PriorityTree::Update(int place, const RValue* priority) {
     if (size_t(place) >= Leaves()) return Forget(); // outgrown, or never built
     size_t node = Leaves() + place;
     nodes[node] = Rank(priority);
-    while ((node /= 2) > 0)
+    while ((node /= 2) > 0) {
+        const double before = nodes[node];
         Join(node);
+        if (nodes[node] == before) return; // and so is all above it
+    }
 }
 
 // No later entry can displace the first one that is as good as the best. So that one wins, if it displaces

@@ -6,9 +6,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <linux/membarrier.h>
 #include <new>
 #include <pthread.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include "host/os/crashes.h"
@@ -134,6 +136,16 @@ void HostLock::Lock() {
 }
 bool HostLock::TryLock() { return pthread_mutex_trylock(&state->mutex) == 0; }
 void HostLock::Unlock() { pthread_mutex_unlock(&state->mutex); }
+
+bool Host_PrepareBarrierInAllThreads() {
+    return syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) == 0;
+}
+
+// It fails only while the system is short of memory, and nobody may go on without it.
+void Host_BarrierInAllThreads() {
+    while (syscall(SYS_membarrier, MEMBARRIER_CMD_PRIVATE_EXPEDITED, 0, 0) != 0)
+        if (errno != ENOMEM) std::abort();
+}
 
 struct HostCondition::State {
     pthread_cond_t condition;

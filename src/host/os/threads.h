@@ -80,6 +80,11 @@ class HostSignal {
     bool isSet = false;
 };
 
+// As if every thread of the process ran a full memory barrier, wherever it stands. Only after the first has
+// answered true, which it does not where the system has no such thing.
+bool Host_PrepareBarrierInAllThreads();
+void Host_BarrierInAllThreads();
+
 // One pointer for each thread, null at first.
 class HostThreadSlot {
   public:

@@ -65,6 +65,7 @@ void CodeImage::WriteWord(const ByteReader& file, size_t offset, uint32_t word) 
 
 bool Strings_Load(ByteReader chunk, const ByteReader& file) {
     StartupConsole.Output("ID_STRG\n");
+    GameCode.stringValues.clear();
     GameCode.strings.assign(chunk.ReadCount(4), nullptr);
     for (const char*& text : GameCode.strings)
         if (const uint32_t offset = chunk.ReadUInt32())

@@ -149,12 +149,12 @@ std::vector<BuiltinTable> Function_Tables() {
     };
 }
 
-QuickRoutine Function_FindQuickForm(BuiltinRoutine routine, int argumentCount) {
+const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCount) {
     for (QuickFormTable table :
          {Maths_QuickForms(), Vector_QuickForms(), Random_QuickForms(), Type_QuickForms(),
           String_QuickForms(), Array_QuickForms(), Variable_QuickForms(), DsList_QuickForms(),
-          DsGrid_QuickForms(), DsQueue_QuickForms()})
+          DsMap_QuickForms(), DsGrid_QuickForms(), Buffer_QuickForms(), DsQueue_QuickForms()})
         for (const QuickForm& form : table)
-            if (form.argumentCount == argumentCount && form.routine == routine) return form.quick;
+            if (std::ssize(form.parameters) == argumentCount && form.routine == routine) return &form;
     return nullptr;
 }

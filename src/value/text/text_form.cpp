@@ -37,18 +37,19 @@ void AppendInteger(std::string& text, int64_t number) {
     text.append(digits, std::to_chars(digits, std::end(digits), number).ptr);
 }
 
+using RealDigits = char[320]; // the largest double has 309 digits before its point
+
+std::string_view PrintReal(RealDigits& digits, double number) {
+    const int64_t whole = Real_ToInt64(number);
+    if (number == static_cast<double>(whole))
+        return {digits, std::to_chars(digits, std::end(digits), whole).ptr};
+    if (std::isnan(number)) return "NaN";
+    return {digits, std::to_chars(digits, std::end(digits), number, std::chars_format::fixed, 2).ptr};
+}
+
 void AppendReal(std::string& text, double number) {
-    int64_t whole = Real_ToInt64(number);
-    if (number == static_cast<double>(whole)) {
-        AppendInteger(text, whole);
-    } else if (std::isnan(number)) {
-        text += "NaN";
-    } else if (std::isinf(number)) {
-        text += number < 0 ? "-inf" : "inf";
-    } else {
-        char digits[400]; // the largest double has 309 digits before its point
-        text.append(digits, snprintf(digits, sizeof(digits), "%.2f", number));
-    }
+    RealDigits digits;
+    text += PrintReal(digits, number);
 }
 
 void AppendPointer(std::string& text, const void* pointer) {
@@ -113,6 +114,11 @@ void ToText_LeaveContainer(const void* container) {
         return;
     }
     ContainersInProgress.pop_back();
+}
+
+RefString* Real_ToString(double number) {
+    RealDigits digits;
+    return RefString_Share(PrintReal(digits, number));
 }
 
 void RValue_AppendAsText(std::string& text, const RValue& value) {

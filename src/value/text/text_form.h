@@ -7,6 +7,7 @@
 
 // Structs run their toString. A container within itself shows as a warning instead of going on for ever.
 void RValue_AppendAsText(std::string& text, const RValue& value);
+RefString* Real_ToString(double number); // the same text as a string, of which the caller is a holder
 inline std::string RValue_AsText(const RValue& value) {
     std::string text;
     RValue_AppendAsText(text, value);

@@ -13,6 +13,15 @@
 bool Str_TryParseReal(const char* text, double& out) {
     out = 0;
     if (!text) return false;
+    // Most texts are a few digits and nothing else, for which the library has no short way.
+    int64_t whole = 0;
+    int digits = 0;
+    for (; digits < 15 && text[digits] >= '0' && text[digits] <= '9'; ++digits)
+        whole = whole * 10 + (text[digits] - '0');
+    if (text[digits] == 0) {
+        out = static_cast<double>(whole);
+        return digits > 0;
+    }
     char* end;
     out = strtod(text, &end);
     return end != text;

@@ -233,25 +233,30 @@ RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
                                           : RValue::Real(static_cast<double>(quotient));
 }
 
+// The library takes ten times as long over whole numbers as a division does.
+double RealRemainder(double left, double right) {
+    const int32_t l = Real_ToInt32(left), r = Real_ToInt32(right);
+    return l == left && r == right && r > 0 ? std::copysign(l % r, left) : std::fmod(left, right);
+}
+
 RValue TypedRemainder(const VMOperand& left, const VMOperand& right) {
     if (left.IsWhole() && right.IsWhole()) {
         if (right.whole == 0) ReportZero(VMOP_MOD);
         return WholeResult(left, right, VM_Remainder(left.whole, right.whole));
     }
     if (right.IsWhole() ? right.whole == 0 : std::fabs(right.real) < 1e-10) ReportZero(VMOP_MOD);
-    return RValue::Real(std::fmod(left.AsReal(), right.AsReal()));
+    return RValue::Real(RealRemainder(left.AsReal(), right.AsReal()));
 }
 
-bool IsText(int type, const RValue& item) {
-    return item.kind == VALUE_STRING && (type == VMTYPE_STRING || type == VMTYPE_VARIABLE);
+RValue OfNumbers(int opcode, const VMOperand& left, const VMOperand& right) {
+    if (opcode == VMOP_REM) return WholeQuotient(left, right);
+    if (opcode == VMOP_MOD) return TypedRemainder(left, right);
+    if (left.IsWhole() && right.IsWhole()) return TypedWholes(opcode, left, right);
+    return TypedReals(opcode, left.AsReal(), right.AsReal());
 }
 
 RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RValue& right) {
     const int opcode = instruction.Opcode();
-    if (opcode == VMOP_ADD && IsText(instruction.SecondType(), left) &&
-        IsText(instruction.FirstType(), right))
-        return RValue::String(RefString_Concat(left.string, right.string));
-
     const VMOperatorStyle& style = StyleOf(opcode);
     const VMOperand r = VM_ResolveOperand(style, instruction.FirstType(), right, true);
     const VMOperand l = VM_ResolveOperand(style, instruction.SecondType(), left, false);
@@ -265,22 +270,24 @@ RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RVal
         if (opcode == VMOP_MUL && leftIsNumber && l.type != VMOperand::INT64) return RepeatText(l, r);
     }
     if (!leftIsNumber || (r.type != VMOperand::REAL && !r.IsWhole())) ReportPair(opcode);
-
-    if (opcode == VMOP_REM) return WholeQuotient(l, r);
-    if (opcode == VMOP_MOD) return TypedRemainder(l, r);
-    if (l.IsWhole() && r.IsWhole()) return TypedWholes(opcode, l, r);
-    return TypedReals(opcode, l.AsReal(), r.AsReal());
+    return OfNumbers(opcode, l, r);
 }
 
-} // namespace
-
-RValue VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right) {
-    const VMInstruction instruction{word};
+[[gnu::noinline]] RValue OfAnyOperands(VMInstruction instruction, const RValue& left, const RValue& right) {
     if (const ScriptWords* words = WordsOfMode(instruction.Opcode(), instruction.Mode()))
         return ScriptArithmetic(instruction.Opcode(), *words,
                                 VM_ScriptOperand(instruction.SecondType(), left),
                                 VM_ScriptOperand(instruction.FirstType(), right));
     return TypedArithmetic(instruction, left, right);
+}
+
+} // namespace
+
+[[gnu::flatten]] RValue VM_Arithmetic(uint32_t word, const RValue& left, const RValue& right) {
+    const VMInstruction instruction{word};
+    if (VMOperand l, r; instruction.Mode() == 0 && VM_AreNumberOperands(instruction, left, right, l, r))
+        return OfNumbers(instruction.Opcode(), l, r);
+    return OfAnyOperands(instruction, left, right);
 }
 
 namespace {

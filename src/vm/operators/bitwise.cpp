@@ -152,6 +152,20 @@ RValue ShiftedOperands(uint32_t word, const VMOperand& value, const VMOperand& c
                               : static_cast<double>(Shifted(opcode, wide, bits)));
 }
 
+RValue OfUsableOperands(uint32_t word, const VMOperand& l, const VMOperand& r) {
+    const int opcode = VMInstruction{word}.Opcode();
+    if (opcode == VMOP_SHL || opcode == VMOP_SHR) return ShiftedOperands(word, l, r);
+    if (l.type == VMOperand::BOOL && r.type == VMOperand::BOOL)
+        return CombinedBools(opcode, l.whole != 0, r.whole != 0);
+    const int64_t leftBits = l.type == VMOperand::BOOL ? l.whole != 0 : l.AsInt64();
+    const int64_t rightBits = r.type == VMOperand::BOOL ? r.whole != 0 : r.AsInt64();
+    const int64_t number = Combined(opcode, leftBits, rightBits);
+    if (!l.IsWhole() || !r.IsWhole()) return RValue::Real(static_cast<double>(number));
+    if (l.type == VMOperand::INT32 && r.type == VMOperand::INT32)
+        return RValue::Int32(static_cast<int32_t>(number));
+    return RValue::Int64(number);
+}
+
 RValue TypedBitwise(uint32_t word, const RValue& left, const RValue& right) {
     const VMInstruction instruction{word};
     const int opcode = instruction.Opcode();
@@ -167,27 +181,27 @@ RValue TypedBitwise(uint32_t word, const RValue& left, const RValue& right) {
     const bool computes = numbers || (!isShift && (bools || realAndBool));
     if (!AcceptsTypes(opcode, instruction.SecondType(), instruction.FirstType()) || !computes)
         VM_Error("%s :: Execution Error", style.name);
-
-    if (isShift) return ShiftedOperands(word, l, r);
-    if (bools) return CombinedBools(opcode, l.whole != 0, r.whole != 0);
-    const int64_t leftBits = l.type == VMOperand::BOOL ? l.whole != 0 : l.AsInt64();
-    const int64_t rightBits = r.type == VMOperand::BOOL ? r.whole != 0 : r.AsInt64();
-    const int64_t number = Combined(opcode, leftBits, rightBits);
-    if (!l.IsWhole() || !r.IsWhole()) return RValue::Real(static_cast<double>(number));
-    if (l.type == VMOperand::INT32 && r.type == VMOperand::INT32)
-        return RValue::Int32(static_cast<int32_t>(number));
-    return RValue::Int64(number);
+    return OfUsableOperands(word, l, r);
 }
 
-} // namespace
-
-RValue VM_Bitwise(uint32_t word, const RValue& left, const RValue& right) {
+[[gnu::noinline]] RValue OfAnyOperands(uint32_t word, const RValue& left, const RValue& right) {
     const VMInstruction instruction{word};
     // The bit that chooses the kind of shift to the right lies outside of the mode.
     if (instruction.Mode() != 0)
         return ScriptBitwise(word, VM_ScriptOperand(instruction.SecondType(), left),
                              VM_ScriptOperand(instruction.FirstType(), right));
     return TypedBitwise(word, left, right);
+}
+
+} // namespace
+
+[[gnu::flatten]] RValue VM_Bitwise(uint32_t word, const RValue& left, const RValue& right) {
+    const VMInstruction instruction{word};
+    VMOperand l, r;
+    if (instruction.Mode() == 0 && VM_AreNumberOperands(instruction, left, right, l, r) &&
+        AcceptsTypes(instruction.Opcode(), instruction.SecondType(), instruction.FirstType()))
+        return OfUsableOperands(word, l, r);
+    return OfAnyOperands(word, left, right);
 }
 
 namespace {

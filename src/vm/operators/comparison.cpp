@@ -121,6 +121,8 @@ struct Difference {
 };
 
 Difference WholeDifference(int64_t left, int64_t right) {
+    if (int64_t difference; !__builtin_sub_overflow(left, right, &difference))
+        return {true, static_cast<double>(difference)};
     // 128 bits hold the difference of any two numbers.
     return {true, static_cast<double>(static_cast<__int128>(left) - right)};
 }
@@ -186,12 +188,16 @@ void CheckArrays(const Side& left, const Side& right) {
     if (leftMisused || rightMisused) VM_Error("illegal array use");
 }
 
+bool CompareTexts(int comparison, const RValue& left, const RValue& right) {
+    const char *one = RValue_GetText(left), *other = RValue_GetText(right);
+    const int firstOrder = static_cast<uint8_t>(*one) - static_cast<uint8_t>(*other); // mostly decides
+    return Decide(comparison, firstOrder != 0 || one == other ? firstOrder : strcmp(one, other), 0);
+}
+
 bool CompareByType(int comparison, const Side& left, const Side& right) {
     if (IsOrdering(comparison)) CheckArrays(left, right);
-    if (left.what == Side::STRING && right.what == Side::STRING) {
-        const int order = strcmp(RValue_GetText(*left.item), RValue_GetText(*right.item));
-        return Decide(comparison, order < 0 ? -1 : order > 0, 0);
-    }
+    if (left.what == Side::STRING && right.what == Side::STRING)
+        return CompareTexts(comparison, *left.item, *right.item);
     const Difference difference = DifferenceOf(left, right, IsOrdering(comparison));
     if (!difference.comparable) return comparison == NOT_EQUAL;
     return Decide(comparison, difference.value, Math_Epsilon);
@@ -244,10 +250,8 @@ bool CompareScriptValues(int comparison, const RValue& left, const RValue& right
     return (VM_ItemReal(equal) != 0) == (comparison == SCRIPT_EQUAL);
 }
 
-} // namespace
-
-bool VM_Compare(uint32_t word, const RValue& left, const RValue& right) {
-    const VMInstruction instruction{word};
+[[gnu::noinline]] bool CompareAnyOperands(VMInstruction instruction, const RValue& left,
+                                          const RValue& right) {
     const int comparison = instruction.Mode();
     const int leftType = instruction.SecondType(), rightType = instruction.FirstType();
     if (comparison >= SCRIPT_LESS)
@@ -255,4 +259,19 @@ bool VM_Compare(uint32_t word, const RValue& left, const RValue& right) {
                                    VM_ScriptOperand(rightType, right));
     const Side rightSide = SideOf(rightType, right, true);
     return CompareByType(comparison, SideOf(leftType, left, false), rightSide);
+}
+
+} // namespace
+
+[[gnu::flatten]] bool VM_Compare(uint32_t word, const RValue& left, const RValue& right) {
+    const VMInstruction instruction{word};
+    const int comparison = instruction.Mode();
+    if (comparison >= SCRIPT_LESS) return CompareAnyOperands(instruction, left, right);
+    if (VMOperand l, r; VM_AreNumberOperands(instruction, left, right, l, r)) {
+        const double difference =
+            l.IsWhole() && r.IsWhole() ? WholeDifference(l.whole, r.whole).value : l.AsReal() - r.AsReal();
+        if (!std::isnan(difference)) return Decide(comparison, difference, Math_Epsilon);
+    }
+    if (VM_AreTextOperands(instruction, left, right)) return CompareTexts(comparison, left, right);
+    return CompareAnyOperands(instruction, left, right);
 }

@@ -35,8 +35,6 @@ int32_t VM_ItemInt32(const RValue& item) {
     return RValue_GetKind(item) == VALUE_INT32 ? item.int32 : static_cast<int32_t>(VM_ItemInt64(item));
 }
 
-int64_t VMOperand::AsInt64() const { return type == REAL ? Real_ToInt64(real) : whole; }
-
 const char* VMOperand::Text() const {
     const char* text = string ? string->Text() : nullptr;
     return text ? text : "";

@@ -5,7 +5,8 @@
 
 #include <cstdint>
 
-#include "value/rvalue.h"
+#include "value/conversions.h"
+#include "vm/instructions.h"
 
 // The runtime error of an instruction. While errors are suppressed it ends the running code without a report.
 [[noreturn]] void VM_Error(const char* format, ...) __attribute__((format(printf, 1, 2)));
@@ -34,9 +35,34 @@ struct VMOperand {
 
     bool IsWhole() const { return type == INT32 || type == INT64; }
     double AsReal() const { return type == REAL ? real : static_cast<double>(whole); }
-    int64_t AsInt64() const;
+    int64_t AsInt64() const { return type == REAL ? Real_ToInt64(real) : whole; }
     const char* Text() const; // never null
 };
+
+// The common operands, which need no conversion and cannot be at fault. False for all others.
+inline bool VM_IsNumberOperand(int type, const RValue& item, VMOperand& out) {
+    const bool isVariable = type == VMTYPE_VARIABLE;
+    if (item.kind == VALUE_REAL || item.kind == VALUE_BOOL) {
+        out = {.type = VMOperand::REAL, .real = item.real};
+        return isVariable || type == VMTYPE_DOUBLE;
+    }
+    if (item.kind == VALUE_INT32) {
+        out = {.type = VMOperand::INT32, .whole = item.int32};
+        return isVariable || type == VMTYPE_INT32;
+    }
+    out = {.type = VMOperand::INT64, .whole = item.int64};
+    return item.kind == VALUE_INT64 && (isVariable || type == VMTYPE_INT64);
+}
+inline bool VM_AreNumberOperands(VMInstruction instruction, const RValue& left, const RValue& right,
+                                 VMOperand& l, VMOperand& r) {
+    return VM_IsNumberOperand(instruction.SecondType(), left, l) &&
+           VM_IsNumberOperand(instruction.FirstType(), right, r);
+}
+inline bool VM_AreTextOperands(VMInstruction instruction, const RValue& left, const RValue& right) {
+    const auto mayBeText = [](int type) { return type == VMTYPE_STRING || type == VMTYPE_VARIABLE; };
+    return left.kind == VALUE_STRING && right.kind == VALUE_STRING && mayBeText(instruction.SecondType()) &&
+           mayBeText(instruction.FirstType());
+}
 
 // How an operator speaks of operands that it cannot use, and what it does with texts.
 struct VMOperatorStyle {

@@ -109,6 +109,7 @@ inline RValue* VM_Element(const RValue& container, const RValue& index) {
     const RefDynamicArrayOfRValue& array = *container.array;
     const int64_t place = index.kind == VALUE_REAL    ? Real_ToInt64(index.real)
                           : index.kind == VALUE_INT32 ? index.int32
+                          : index.kind == VALUE_INT64 ? index.int64
                                                       : -1;
     const bool exists = static_cast<uint64_t>(place) < static_cast<uint32_t>(array.length);
     return exists && array.owner != 0 ? &array.items[place] : nullptr;

@@ -56,15 +56,31 @@ struct Operands {
     const RValue* right;
 };
 
+// A text that nobody will read again in its short form grows where it stands.
+RValue JoinTexts(const VMStep* step, RefString* left, RefString* right) {
+    const bool leftEnds =
+        step->flags & VMSTEP_FREES_B || (step->flags & VMSTEP_TO_LOCAL && step->a == step->b);
+    if (!leftEnds || !left || !right || !left->TryAppend(*right))
+        return RValue::String(RefString_Concat(left, right));
+    left->AddRef();
+    return RValue::String(left);
+}
+
 } // namespace
 
-const VMStep* VM_BinaryStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* VM_BinaryStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     VMCallRecord& record = *frame.record;
     const Operands operands(record, step);
-    const int opcode = VMInstruction{step->word}.Opcode();
-    const auto compute = opcode <= VMOP_SUB ? VM_Arithmetic : VM_Bitwise;
-    Finish(record, step, compute(step->word, *operands.left, *operands.right));
+    const RValue &left = *operands.left, &right = *operands.right;
+    const VMInstruction instruction{step->word};
+    const int opcode = instruction.Opcode();
+    if (VM_AreTextOperands(instruction, left, right) && opcode == VMOP_ADD && instruction.Mode() == 0)
+        Finish(record, step, JoinTexts(step, left.string, right.string));
+    else
+        Finish(record, step,
+               opcode <= VMOP_SUB ? VM_Arithmetic(step->word, left, right)
+                                  : VM_Bitwise(step->word, left, right));
     return step + 1;
 }
 
@@ -121,7 +137,7 @@ const VMStep* VM_CompareStep(VMExecFrame& frame, const VMStep* step) {
     return step + 1;
 }
 
-const VMStep* VM_JumpComparedStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten, gnu::noinline]] const VMStep* VM_JumpComparedStep(VMExecFrame& frame, const VMStep* step) {
     return Jump(step, Compare(frame, step));
 }
 

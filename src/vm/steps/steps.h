@@ -59,7 +59,9 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(JUMP_COMPARED) /* any other comparison */                                               \
     X(CALL_SCRIPT) X(RETURN)                                                                  \
     X(CALL_BUILTIN)                                                                           \
-    X(CALL_QUICK)    /* a built-in function that has a quick form */                          \
+    /* a built-in function that has a quick form, by the number of its arguments */           \
+    X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4)                           \
+    X(ARRAY_LENGTH)  /* the one that most loops ask in every turn, of b */                    \
     X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \
@@ -89,6 +91,7 @@ enum VMStepFlags : uint8_t {
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
     VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
+    VMSTEP_IS_STATEMENT = 16,   // the step behind a quick call does nothing but discard its result
     VMSTEP_KIND_IN_C = 32,      // c says whose variable it is
     VMSTEP_KEEPS_RESULT = 32,   // a return without a value: engine code keeps the result it had
     VMSTEP_FREES_A = 64,        // a step that reads a was its last reader
@@ -123,18 +126,37 @@ struct VMCallSite {
     bool plain = false; // nothing but arguments and locals to prepare
 };
 
+// A slot, or a constant that stands outside the frame. Both are found without asking which.
+class VMValuePlace {
+  public:
+    VMValuePlace() = default;
+    explicit VMValuePlace(int slot) : recordMask(~uintptr_t{0}), offset(slot * sizeof(int64_t)) {}
+    explicit VMValuePlace(const RValue& constant) : offset(reinterpret_cast<uintptr_t>(&constant)) {}
+
+    RValue& In(const void* record) const {
+        return *reinterpret_cast<RValue*>((reinterpret_cast<uintptr_t>(record) & recordMask) + offset);
+    }
+
+  private:
+    uintptr_t recordMask = 0;
+    uintptr_t offset = 0;
+};
+
 // A call of a built-in function takes its arguments from wherever they are.
 struct VMBuiltinSite {
     struct Argument {
-        int16_t slot;
-        bool isTaken; // an intermediate value, which is gone after the call
+        int16_t slot = 0;     // 0 for a constant
+        bool isTaken = false; // an intermediate value, which is gone after the call
+        RValue constant = RValue::Undefined();
+        VMValuePlace place; // of either, once the function's slots are known
     };
-    std::vector<Argument> arguments;
 
-    // The same as the quick form wants it.
+    // What the quick form needs of the arguments, side by side.
     QuickRoutine quick = nullptr;
-    int16_t slots[MOST_QUICK_ARGUMENTS] = {};
-    int16_t taken[MOST_QUICK_ARGUMENTS + 1] = {}; // those that may hold a reference; ends with 0
+    VMValuePlace places[MOST_QUICK_ARGUMENTS];
+    int16_t taken[MOST_QUICK_ARGUMENTS + 1] = {}; // slots that may hold a reference; ends with 0
+
+    std::vector<Argument> arguments;
 };
 
 struct VMStepOrigin {

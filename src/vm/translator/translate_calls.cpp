@@ -53,6 +53,24 @@ void VMTranslator::CallFunction(int id, int count) {
     PushResult(step, 16);
 }
 
+namespace {
+
+// Answers the kind of step that makes the call.
+VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
+    const int count = static_cast<int>(site.arguments.size());
+    const bool exists = id >= 0 && id < static_cast<int>(BuiltinFunctions.size());
+    const QuickForm* form = exists ? Function_FindQuickForm(BuiltinFunctions[id].routine, count) : nullptr;
+    if (!form) return VMStepKind::CALL_BUILTIN;
+    site.quick = form->quick;
+    int16_t* taken = site.taken;
+    for (int index = 0; index < count; ++index)
+        if (site.arguments[index].isTaken && form->MayHoldReference(index))
+            *taken++ = site.arguments[index].slot;
+    return static_cast<VMStepKind>(static_cast<int>(VMStepKind::CALL_QUICK_1) + count - 1);
+}
+
+} // namespace
+
 int VMTranslator::EmitBuiltinCall(int id, int count) {
     if (count > static_cast<int>(stack.size())) Fail("a call with more arguments than there are");
     std::vector<VMItem> arguments;
@@ -63,21 +81,22 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
     SettleForEffects();
 
     VMBuiltinSite& site = *function.builtinSites.emplace_back(std::make_unique<VMBuiltinSite>());
-    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()))
-        site.quick = Function_FindQuickForm(BuiltinFunctions[id].routine, count);
-    int16_t* taken = site.taken;
     for (VMItem& argument : arguments) {
-        const bool isPlain = argument.place == VMItem::CONSTANT && !argument.IsTextConstant();
-        int isTaken = 0;
-        const auto slot = static_cast<int16_t>(Operand(argument, 1, isTaken));
-        if (site.quick) site.slots[site.arguments.size()] = slot;
-        if (site.quick && isTaken && !isPlain) *taken++ = slot;
-        site.arguments.push_back({slot, isTaken != 0});
+        if (argument.place == VMItem::CONSTANT) {
+            site.arguments.push_back({.constant = argument.constant});
+        } else {
+            int isTaken = 0;
+            const auto slot = static_cast<int16_t>(Operand(argument, 1, isTaken));
+            site.arguments.push_back({slot, isTaken != 0});
+        }
     }
-    const bool asksForSelf = count == 0 && code.Calls(position, "@@This@@");
-    const int step = Emit(site.quick    ? VMStepKind::CALL_QUICK
-                          : asksForSelf ? VMStepKind::CALL_THIS
-                                        : VMStepKind::CALL_BUILTIN);
+    VMStepKind kind = AdoptQuickForm(site, id);
+    const bool takesReferences = site.taken[0] != 0;
+    if (count == 0 && code.Calls(position, "@@This@@")) kind = VMStepKind::CALL_THIS;
+    const bool asksForLength = site.quick && site.arguments[0].slot && code.Calls(position, "array_length");
+    if (asksForLength) kind = VMStepKind::ARRAY_LENGTH;
+    const int step =
+        Emit(kind, 0, asksForLength ? site.arguments[0].slot : 0, 0, takesReferences ? VMSTEP_FREES_B : 0);
     StepAt(step).builtin = &site;
     StepAt(step).extra = id;
     // The arguments are gone, and must not count as values that the next steps hold.

@@ -20,6 +20,15 @@ double NumberOf(const VMItem& item) {
     return RValue_GetKind(item.constant) == VALUE_INT32 ? item.constant.int32 : item.constant.real;
 }
 
+RValue NewText(const char* text) { return RValue::String(text ? text : ""); }
+
+RValue TextOfGame(uint32_t number) {
+    GameCode.stringValues.resize(GameCode.strings.size());
+    ScopedValue& text = GameCode.stringValues[number];
+    if (text.kind != VALUE_STRING) text = ScopedValue::Owning(NewText(GameCode.strings[number]));
+    return ScopedValue::CopyOf(text).Take();
+}
+
 // The operators that have quick steps for variables, in the order of those steps.
 VMStepKind QuickArithmetic(VMInstruction instruction) {
     if (instruction.Mode() != 0) return VMStepKind::BINARY;
@@ -95,7 +104,7 @@ void VMTranslator::PushOperand() {
     case VMTYPE_DEBUG_STRING: {
         const std::span<const char* const> table = type == VMTYPE_STRING ? GameCode.strings : VM_DebugStrings;
         if (low >= table.size()) Fail("a text that does not exist");
-        function.strings.push_back(RValue::String(table[low] ? table[low] : ""));
+        function.strings.push_back(type == VMTYPE_STRING ? TextOfGame(low) : NewText(table[low]));
         PushConstant(function.strings.back(), 8);
         break;
     }
@@ -505,7 +514,12 @@ void VMTranslator::ExchangeBlocks(int upperBytes, int lowerBytes) {
 }
 
 void VMTranslator::Discard(const VMItem& item) {
-    if (item.place == VMItem::HOME && item.width >= 8) Emit(VMStepKind::DISCARD, 0, TemporarySlot(item.home));
+    if (item.place != VMItem::HOME || item.width < 8) return;
+    const int step = Emit(VMStepKind::DISCARD, 0, TemporarySlot(item.home));
+    if (step == 0 || item.producer != step - 1) return;
+    VMStep& producer = StepAt(item.producer);
+    if (producer.kind >= VMStepKind::CALL_QUICK_1 && producer.kind <= VMStepKind::CALL_QUICK_4)
+        producer.flags |= VMSTEP_IS_STATEMENT;
 }
 
 void VMTranslator::TranslateDiscard() {

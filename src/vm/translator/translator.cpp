@@ -173,10 +173,13 @@ void VMTranslator::AssignSlots() {
         if (step.kind == VMStepKind::RETURN) step.extra = locals;
     }
     for (const auto& site : function.builtinSites) {
-        std::ranges::for_each(site->slots, assign);
         std::ranges::for_each(site->taken, assign);
-        for (VMBuiltinSite::Argument& argument : site->arguments)
+        for (size_t index = 0; index < site->arguments.size(); ++index) {
+            VMBuiltinSite::Argument& argument = site->arguments[index];
             assign(argument.slot);
+            argument.place = argument.slot ? VMValuePlace(argument.slot) : VMValuePlace(argument.constant);
+            if (site->quick) site->places[index] = argument.place;
+        }
     }
     for (auto& live : function.liveSets)
         for (VMLiveSlots& slots : live)

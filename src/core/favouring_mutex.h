@@ -1,0 +1,43 @@
+// A re-entrant lock for what one thread uses all the time and others hardly ever. The thread that makes it is
+// the favoured one, and pays two plain stores for a hold where an ordinary lock costs two atomic exchanges.
+// The first other thread that comes pays a few microseconds to end the favour, until the favoured one takes
+// it back.
+#pragma once
+
+#include <atomic>
+
+#include "core/threads.h"
+
+class FavouringMutex {
+  public:
+    bool Lock() {
+        if (!IsFavouredThread()) [[unlikely]]
+            return LockAsVisitor();
+        const int before = holds.load(std::memory_order_relaxed);
+        holds.store(before + 1, std::memory_order_release);
+        // The processor may still let the load pass the store. The visitor's barrier sees to it that either
+        // he finds the hold, or this finds the favour gone.
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        if (!isFavoured.load(std::memory_order_relaxed) && before == 0) [[unlikely]]
+            WaitForVisitors();
+        return true;
+    }
+    void Unlock() {
+        if (!IsFavouredThread()) [[unlikely]]
+            return visitors.Unlock();
+        holds.store(holds.load(std::memory_order_relaxed) - 1, std::memory_order_release);
+    }
+
+  private:
+    static inline constinit thread_local char threadMark = 0; // its address tells threads apart
+
+    bool IsFavouredThread() const { return favouredThread == &threadMark; }
+    bool LockAsVisitor();
+    void WaitForVisitors();
+
+    const char* const favouredThread = &threadMark;
+    std::atomic<int> holds = 0;           // of the favoured thread, which alone writes it
+    std::atomic<bool> isFavoured = false; // written with `visitors` held
+    const bool canFavour = Host_PrepareBarrierInAllThreads();
+    HostLock visitors;
+};
