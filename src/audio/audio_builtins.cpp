@@ -25,10 +25,10 @@ void StopAll() { Audio_StopAll(false); }
 bool Audio_GetSystem() { return AudioEnabled; }
 bool IsAvailable() { return true; }
 
-template<float AudioVector::*Axis> float Position(int32_t emitter) {
+template<float Vector3::*Axis> float Position(int32_t emitter) {
     return Audio_EmitterGetPosition(emitter).*Axis;
 }
-template<float AudioVector::*Axis> float Velocity(int32_t emitter) {
+template<float Vector3::*Axis> float Velocity(int32_t emitter) {
     return Audio_EmitterGetVelocity(emitter).*Axis;
 }
 
@@ -95,12 +95,12 @@ constexpr BuiltinRow TABLE[] = {
     {"audio_emitter_pitch", WithSound<Audio_EmitterPitch>, 2},
     {"audio_emitter_get_gain", WithSound<Audio_EmitterGetGain>, 1},
     {"audio_emitter_get_pitch", WithSound<Audio_EmitterGetPitch>, 1},
-    {"audio_emitter_get_x", WithSound<Position<&AudioVector::x>>, 1},
-    {"audio_emitter_get_y", WithSound<Position<&AudioVector::y>>, 1},
-    {"audio_emitter_get_z", WithSound<Position<&AudioVector::z>>, 1},
-    {"audio_emitter_get_vx", WithSound<Velocity<&AudioVector::x>>, 1},
-    {"audio_emitter_get_vy", WithSound<Velocity<&AudioVector::y>>, 1},
-    {"audio_emitter_get_vz", WithSound<Velocity<&AudioVector::z>>, 1},
+    {"audio_emitter_get_x", WithSound<Position<&Vector3::x>>, 1},
+    {"audio_emitter_get_y", WithSound<Position<&Vector3::y>>, 1},
+    {"audio_emitter_get_z", WithSound<Position<&Vector3::z>>, 1},
+    {"audio_emitter_get_vx", WithSound<Velocity<&Vector3::x>>, 1},
+    {"audio_emitter_get_vy", WithSound<Velocity<&Vector3::y>>, 1},
+    {"audio_emitter_get_vz", WithSound<Velocity<&Vector3::z>>, 1},
     {"audio_emitter_get_listener_mask", WithSound<Audio_EmitterGetListenerMask>, 1},
     {"audio_emitter_set_listener_mask", WithSound<Audio_EmitterSetListenerMask>, 2},
 

@@ -135,8 +135,8 @@ void Audio_EmitterSetListenerMask(int32_t id, int32_t mask) {
     if (CAudioEmitter* emitter = Get(id)) emitter->listenerMask = mask;
 }
 
-AudioVector Audio_EmitterGetPosition(int32_t id) { return Get(id) ? Get(id)->position : AudioVector(); }
-AudioVector Audio_EmitterGetVelocity(int32_t id) { return Get(id) ? Get(id)->velocity : AudioVector(); }
+Vector3 Audio_EmitterGetPosition(int32_t id) { return Get(id) ? Get(id)->position : Vector3(); }
+Vector3 Audio_EmitterGetVelocity(int32_t id) { return Get(id) ? Get(id)->velocity : Vector3(); }
 float Audio_EmitterGetGain(int32_t id) { return Get(id) ? Get(id)->gain : 0; }
 float Audio_EmitterGetPitch(int32_t id) { return Get(id) ? Get(id)->pitch : 1; }
 int32_t Audio_EmitterGetListenerMask(int32_t id) { return Get(id) ? Get(id)->listenerMask : 1; }

@@ -14,7 +14,7 @@ struct CAudioEmitter {
     void ApplyFalloff(WZOpenAL::ALname source) const;
     void ApplyMotion(WZOpenAL::ALname source) const;
 
-    AudioVector position, velocity;
+    Vector3 position, velocity;
     bool active = true;
     float falloffReference = 100, falloffMaximum = 100'000, falloffFactor = 1;
     float gain = 1, pitch = 1;
@@ -41,8 +41,8 @@ void Audio_EmitterGain(int32_t id, double gain);
 void Audio_EmitterPitch(int32_t id, double pitch);
 void Audio_EmitterSetListenerMask(int32_t id, int32_t mask);
 
-AudioVector Audio_EmitterGetPosition(int32_t id);
-AudioVector Audio_EmitterGetVelocity(int32_t id);
+Vector3 Audio_EmitterGetPosition(int32_t id);
+Vector3 Audio_EmitterGetVelocity(int32_t id);
 float Audio_EmitterGetGain(int32_t id);
 float Audio_EmitterGetPitch(int32_t id);
 int32_t Audio_EmitterGetListenerMask(int32_t id);

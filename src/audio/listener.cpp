@@ -10,8 +10,8 @@ using namespace WZOpenAL;
 namespace {
 
 struct CAudioListener {
-    AudioVector position, velocity;
-    AudioVector lookAt{0, 0, 1}, up{0, 1, 0}; // so +x is on the left, until a game turns it
+    Vector3 position, velocity;
+    Vector3 lookAt{0, 0, 1}, up{0, 1, 0}; // so +x is on the left, until a game turns it
     float gain = 1;
 } Listener;
 

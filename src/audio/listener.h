@@ -5,10 +5,9 @@
 
 #include <cstdint>
 
-struct AudioVector {
-    float x = 0, y = 0, z = 0;
-};
-inline AudioVector AudioVector_Of(double x, double y, double z) {
+#include "core/vector3.h"
+
+inline Vector3 AudioVector_Of(double x, double y, double z) {
     return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
 }
 

@@ -11,3 +11,6 @@ BuiltinTable Gesture_Builtins();
 BuiltinTable VirtualKey_Builtins();
 BuiltinTable InputPlayback_Builtins();
 BuiltinVariableTable Input_Variables();
+
+// On-screen keyboards and the like, which a desktop lacks. Games call their functions everywhere.
+inline void Input_ForOtherMachines(RValue&, CInstance*, CInstance*, int, RValue*) {}

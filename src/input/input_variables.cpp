@@ -27,19 +27,17 @@ template<void (*Write)(int button, int device)> bool SetButton(Self, int, const 
     return true;
 }
 
-const char* TextFrom(const RValue& value) {
-    return RValue_GetKind(value) == VALUE_STRING ? RValue_GetText(value) : "";
-}
-
 bool GetLastChar(Self, int, RValue& result) {
     char text[5] = {}, *end = text;
     UTF8_Encode(end, static_cast<int32_t>(IO_GetLastChar()));
     result = RValue::String(text);
     return true;
 }
+// The empty text counts too: it is how games mark a character as dealt with.
 bool SetLastChar(Self, int, const RValue& value) {
-    const char* text = TextFrom(value);
-    if (*text) IO_SetLastChar(static_cast<char32_t>(UTF8_Decode(text)));
+    if (RValue_GetKind(value) != VALUE_STRING) return true;
+    const char* text = RValue_GetText(value);
+    IO_SetLastChar(*text ? static_cast<char32_t>(UTF8_Decode(text)) : 0);
     return true;
 }
 
@@ -48,7 +46,7 @@ bool GetKeyString(Self, int, RValue& result) {
     return true;
 }
 bool SetKeyString(Self, int, const RValue& value) {
-    IO_SetKeyString(TextFrom(value));
+    IO_SetKeyString(RValue_GetText(value));
     return true;
 }
 

@@ -71,9 +71,6 @@ template<bool Down> void SendKey(RValue&, CInstance*, CInstance*, int, RValue* a
     Host_SendKey(Arg_GetInt32(args, 0), Down);
 }
 
-// For machines without a keyboard. Games call these everywhere.
-void DoNothing(RValue&, CInstance*, CInstance*, int, RValue*) {}
-
 constexpr BuiltinRow ROWS[] = {
     {"keyboard_check", CheckKey<&SwitchStates<INPUT_KEYS>::down>, 1},
     {"keyboard_check_pressed", CheckKey<&SwitchStates<INPUT_KEYS>::pressed>, 1},
@@ -88,10 +85,10 @@ constexpr BuiltinRow ROWS[] = {
     {"keyboard_set_numlock", keyboard_set_numlock, 1},
     {"keyboard_key_press", SendKey<true>, 1},
     {"keyboard_key_release", SendKey<false>, 1},
-    {"keyboard_virtual_show", DoNothing, 4},
-    {"keyboard_virtual_hide", DoNothing, 0},
-    {"keyboard_virtual_status", DoNothing, 0},
-    {"keyboard_virtual_height", DoNothing, 0},
+    {"keyboard_virtual_show", Input_ForOtherMachines, 4},
+    {"keyboard_virtual_hide", Input_ForOtherMachines, 0},
+    {"keyboard_virtual_status", Input_ForOtherMachines, 0},
+    {"keyboard_virtual_height", Input_ForOtherMachines, 0},
 };
 
 } // namespace

@@ -62,9 +62,6 @@ template<float GuiPoint::*Axis> void ReadInGui(RValue& result, CInstance*, CInst
     result = RValue::Real(std::floor(GUI_TransformPoint(FrameInput.positions[device]).*Axis));
 }
 
-// Settings for other machines.
-void DoNothing(RValue&, CInstance*, CInstance*, int, RValue*) {}
-
 using States = SwitchStates<INPUT_BUTTONS>;
 constexpr BuiltinRow ROWS[] = {
     {"mouse_check_button", mouse_check_button<&States::down>, 1},
@@ -73,8 +70,8 @@ constexpr BuiltinRow ROWS[] = {
     {"mouse_wheel_up", CheckWheel<IO_WheelUp>, 0},
     {"mouse_wheel_down", CheckWheel<IO_WheelDown>, 0},
     {"mouse_clear", mouse_clear, 1},
-    {"device_mouse_dbclick_enable", DoNothing, 0},
-    {"browser_input_capture", DoNothing, 1},
+    {"device_mouse_dbclick_enable", Input_ForOtherMachines, 0},
+    {"browser_input_capture", Input_ForOtherMachines, 1},
 
     // Each of these has two names, but for the last two.
     {"device_mouse_check_button", device_mouse_check_button<&States::down>, 2},

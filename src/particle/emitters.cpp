@@ -7,6 +7,7 @@
 #include "core/consoles.h"
 #include "particle/particle_life.h"
 #include "particle/particle_systems.h"
+#include "particle/particle_types.h"
 
 namespace {
 
@@ -106,6 +107,7 @@ void ParticleEmitter_Burst(int32_t system, int32_t emitter, int32_t type, int32_
     const CParticleEmitter* found = Find(system, emitter);
     if (!found) return;
     if (number < 0) number = Random_Int(number) == 0 ? 1 : 0;
+    if (!ParticleType_Get(type)) number = std::min(number, 1); // each would be a line in the log
     const EmitterRegion& region = found->region;
     for (number = Particle_LimitBirths(*ParticleSystem_Get(system), number); number > 0; --number) {
         const Share share = DrawPlace(region);

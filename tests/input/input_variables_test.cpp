@@ -37,8 +37,8 @@ TEST_F(InputVariables, TakeOnlyWhatCanBe) {
         ScopedValue value;
         const char* expected;
     } texts[] = {
-        {"keyboard_lastchar", ScopedValue(""), "b"},
         {"keyboard_lastchar", ScopedValue::Owning(RValue::Real(5)), "b"},
+        {"keyboard_lastchar", ScopedValue(""), ""},
         {"keyboard_lastchar", ScopedValue("xyz"), "x"},
         {"keyboard_lastchar", ScopedValue("é"), "é"},
         {"keyboard_string", ScopedValue("né"), "né"},

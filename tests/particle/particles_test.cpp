@@ -157,6 +157,18 @@ TEST_F(Particles, ThatDieAtOnceAndLeaveTheirOwnKindComeToAnEnd) {
     EXPECT_TRUE(All().empty());
 }
 
+TEST_F(Particles, AskedForByTheBillionNeitherFillTheMemoryNorTheLog) {
+    const Value emitter = Call("part_emitter_create", {system});
+    testing::internal::CaptureStdout();
+    Call("part_emitter_burst", {system, emitter, 99, INT32_MAX});
+    Call("part_particles_create", {system, 0, 0, type, INT32_MAX});
+    Call("part_emitter_burst", {system, emitter, type, INT32_MAX});
+    EXPECT_EQ(testing::internal::GetCapturedStdout().substr(0, 200),
+              "part_particles_create :: particle type does not exist!\n"
+              "A particle system holds at most 2097152 particles\n");
+    EXPECT_EQ(All().size(), 2097152);
+}
+
 TEST_F(Particles, AreEmittedWithinTheRegion) {
     const struct {
         EmitterShape shape;

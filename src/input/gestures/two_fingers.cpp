@@ -6,6 +6,7 @@
 #include <numbers>
 #include <optional>
 
+#include "graphics/view/matrices.h"
 #include "graphics/window/window_services.h"
 #include "input/gestures/gestures.h"
 #include "input/gestures/recogniser.h"
@@ -17,7 +18,7 @@
 namespace {
 
 constexpr float PI = std::numbers::pi_v<float>;
-constexpr float RADIANS_PER_DEGREE = 0.017453292f, DEGREES_PER_RADIAN = 57.29578f;
+constexpr float DEGREES_PER_RADIAN = 57.29578f;
 
 struct Inches {
     float x, y;
@@ -219,8 +220,8 @@ template<class Gesture, class Test> void Detect(int64_t now, Test isMade) {
 
 bool GoesAlong(Inches way, Inches toPartner) {
     const float cosine = way.Direction().Dot(toPartner.Direction());
-    return cosine > std::cos(GestureSettings.pinchAngleTowards * RADIANS_PER_DEGREE) ||
-           cosine < -std::cos(GestureSettings.pinchAngleAway * RADIANS_PER_DEGREE);
+    return cosine > std::cos(GestureSettings.pinchAngleTowards * DegreesToRadians) ||
+           cosine < -std::cos(GestureSettings.pinchAngleAway * DegreesToRadians);
 }
 
 bool IsPinch(const TouchHistory& first, const TouchHistory& second) {
@@ -234,7 +235,7 @@ bool IsPinch(const TouchHistory& first, const TouchHistory& second) {
     if (secondWay.Length() < AT_REST) return firstAlong;
     if (firstWay.Length() < AT_REST) return secondAlong;
     const bool oppose =
-        firstWay.Direction().Dot(secondWay.Direction()) < -std::cos(OPPOSING_ANGLE * RADIANS_PER_DEGREE);
+        firstWay.Direction().Dot(secondWay.Direction()) < -std::cos(OPPOSING_ANGLE * DegreesToRadians);
     return oppose && (firstAlong || secondAlong);
 }
 
@@ -257,7 +258,7 @@ bool HasTurnedSince(int64_t since, const TouchHistory& first, const TouchHistory
         if (one->time == later) ++one;
         if (other->time == later) ++other;
     }
-    return reached <= since && std::abs(sum) > GestureSettings.rotateAngle * RADIANS_PER_DEGREE;
+    return reached <= since && std::abs(sum) > GestureSettings.rotateAngle * DegreesToRadians;
 }
 
 } // namespace
