@@ -66,10 +66,14 @@ std::span<Particle> Add(int32_t id, float x, float y, int32_t typeId, int32_t nu
                             system ? "type" : "system");
         return {};
     }
-    const size_t before = system->particles.size();
-    for (number = Particle_LimitBirths(*system, number); number > 0; --number)
-        system->particles.push_back(Particle_Init(x, y, typeId, *type));
-    return std::span(system->particles).subspan(before);
+    std::vector<Particle>& particles = system->particles;
+    const size_t before = particles.size(),
+                 after = before + std::max(Particle_LimitBirths(*system, number), 0);
+    // In one go: a large burst would spend half of its time on moving those that are just born.
+    if (after > particles.capacity()) particles.reserve(std::max(after, 2 * before));
+    while (particles.size() < after)
+        particles.push_back(Particle_Init(x, y, typeId, *type));
+    return std::span(particles).subspan(before);
 }
 
 } // namespace
