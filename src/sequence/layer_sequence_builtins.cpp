@@ -16,6 +16,7 @@ using Instance = CSequenceInstance;
 // --- elements ---
 
 void Create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(std::min(argc, 3), args); // the sequence may be a struct
     RoomLayer* layer = Layer_BeginCall(result, -1, argc, 4) ? Arg_RequireLayer(args, "") : nullptr;
     if (!layer) return;
     const CSequence* sequence = Sequence_FromValue(args, 3);
@@ -40,6 +41,7 @@ void Destroy(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 // The bit has the next step evaluate the sequence even when it rests.
 template<auto Field, TrackParameter Changed>
 void Place(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (!Layer_BeginCall(result, -1, argc, 2)) return;
     Element* element = Arg_GetElementOf<Element>(args, 0);
     if (!element)
@@ -59,7 +61,8 @@ void IsPlayed(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 
 // --- their sequence instances ---
 
-Instance* BeginCall(RValue& result, double initial, int argc, int wanted, const RValue* args) {
+Instance* BeginCall(RValue& result, double initial, int argc, int wanted, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (!Layer_BeginCall(result, initial, argc, wanted)) return nullptr;
     return SequenceInstance_OfElement(Arg_GetElementOf<Element>(args, 0));
 }
@@ -87,7 +90,7 @@ void GetInstance(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
     result = View_ToValue(BeginCall(result, -1, argc, 1, args));
 }
 
-CSequence* BeginSequenceCall(RValue& result, int argc, const RValue* args) {
+CSequence* BeginSequenceCall(RValue& result, int argc, RValue* args) {
     const Instance* instance = BeginCall(result, -1, argc, 1, args);
     return instance ? Sequence_Get(instance->sequence) : nullptr;
 }

@@ -21,6 +21,7 @@ template<auto Field, int Missing>
 constexpr BuiltinRoutine GetBackground = ElementRoutine_Get<Background, Field, Missing>;
 
 void layer_background_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     RoomLayer* layer = Layer_BeginCall(result, -1, argc, 2) ? Arg_RequireLayer(args, "") : nullptr;
     if (!layer) return;
     auto background = std::make_unique<Background>();
@@ -50,6 +51,7 @@ template<auto Field, int Missing>
 constexpr BuiltinRoutine GetSprite = ElementRoutine_Get<Sprite, Field, Missing>;
 
 void layer_sprite_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     RoomLayer* layer = Layer_BeginCall(result, -1, argc, 4) ? Arg_RequireLayer(args, "\n") : nullptr;
     if (!layer) return;
     auto sprite = std::make_unique<Sprite>();
@@ -68,6 +70,7 @@ void layer_sprite_get_id(RValue& result, CInstance*, CInstance*, int argc, RValu
 
 // A sprite whose frames come from a sequence shows what its head points at, so the head must follow.
 void layer_sprite_index(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     Sprite* element = Layer_BeginCall(result, 0, argc, 2) ? Arg_GetElementOf<Sprite>(args, 0) : nullptr;
     if (!element) return;
     element->image_index = Arg_GetFloat(args, 1);
@@ -87,7 +90,8 @@ bool BeginTileCall(RValue& result, int argc, int wanted) {
     if (argc != wanted) Error_Raise("\"%s\"() - wrong number of arguments", Function_CurrentName());
     return argc == wanted;
 }
-Tile* TileToChange(RValue& result, int argc, const RValue* args) {
+Tile* TileToChange(RValue& result, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     return BeginTileCall(result, argc, 2) ? Arg_GetElementOf<Tile>(args, 0) : nullptr;
 }
 
@@ -125,6 +129,7 @@ void layer_tile_get_region(RValue& result, CInstance*, CInstance*, int argc, RVa
 }
 
 void layer_tile_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (!Layer_BeginCall(result, -1, argc, 8)) return;
     RoomLayer* layer = Arg_GetLayer(args, 0);
     if (!layer) return Layer_Complain(NO_SUCH_LAYER);

@@ -24,14 +24,24 @@ template<class Kind> Kind* Arg_GetElementOf(const RValue* args, int index) {
 
 // --- beginnings ---
 
+// Reading a struct as a number runs game code, which may destroy the layer or element that the function has
+// found. So before it looks for one, the structs among the numbers behind the first argument are read.
+void Arg_ReplaceByNumber(RValue& argument);
+inline void Args_SettleNumbers(int argc, RValue* args) {
+    for (int index = 1; index < argc; ++index)
+        if (RValue_GetKind(args[index]) == VALUE_OBJECT) Arg_ReplaceByNumber(args[index]);
+}
+
 // Sets the result and counts the arguments. False when there is nothing more to do.
 inline bool Layer_BeginCall(RValue& result, double initial, int argc, int wanted,
                             const char* complaint = "wrong number of arguments") {
     result = RValue::Real(initial);
     return HasArguments(argc, wanted, complaint);
 }
-// The same with a result of -1, for functions whose first argument is an element of one kind.
-template<class Kind> Kind* Element_BeginCall(RValue& result, int argc, int wanted, const RValue* args) {
+// The same with a result of -1, for functions whose first argument is an element of one kind and whose
+// others are numbers.
+template<class Kind> Kind* Element_BeginCall(RValue& result, int argc, int wanted, RValue* args) {
+    Args_SettleNumbers(argc, args);
     return Layer_BeginCall(result, -1, argc, wanted) ? Arg_GetElementOf<Kind>(args, 0) : nullptr;
 }
 
@@ -58,6 +68,7 @@ void ElementRoutine_Destroy(RValue& result, CInstance*, CInstance*, int argc, RV
 // (layer, element)
 template<class Kind>
 void ElementRoutine_Exists(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (!Layer_BeginCall(result, 0, argc, 2)) return;
     if (const RoomLayer* layer = Arg_GetLayer(args, 0))
         result = RValue::Real(Layer_HasElement(*layer, Arg_GetInt32(args, 1), Kind::TYPE));
@@ -73,10 +84,12 @@ template<class Field> void Arg_Store(Field& field, const RValue* args, int index
         field = static_cast<Field>(Arg_GetInt32(args, index));
 }
 
-// (element, value). Without such an element the value is not even looked at.
+// (element, value). Without such an element a value of the wrong kind is no error.
 template<class Kind, auto Field>
 void ElementRoutine_Set(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    if (Kind* element = Element_BeginCall<Kind>(result, argc, 2, args)) Arg_Store(element->*Field, args, 1);
+    if constexpr (!std::is_same_v<decltype(Field), bool Kind::*>) Args_SettleNumbers(argc, args);
+    if (!Layer_BeginCall(result, -1, argc, 2)) return;
+    if (Kind* element = Arg_GetElementOf<Kind>(args, 0)) Arg_Store(element->*Field, args, 1);
 }
 
 // (element)

@@ -111,6 +111,7 @@ void layer_get_all_elements(RValue& result, CInstance*, CInstance*, int argc, RV
 // --- what a layer is like ----------------------------------------------------------------------------------
 
 template<auto Field> void Set(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (RoomLayer* layer = Begin(result, -1, argc, 2, args)) Arg_Store(layer->*Field, args, 1);
 }
 template<auto Field, int Missing> void Get(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -132,6 +133,7 @@ void layer_get_visible(RValue& result, CInstance*, CInstance*, int argc, RValue*
 }
 
 void layer_depth(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     RoomLayer* layer = BeginInRoom(result, argc, 2, args, "wrong number of parameters");
     if (!layer) return;
     const int32_t depth = Arg_GetInt32(args, 1);
@@ -206,6 +208,7 @@ void layer_get_element_type(RValue& result, CInstance*, CInstance*, int argc, RV
 
 // The only one that does not take a layer's name.
 void layer_element_move(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     LayerElement* element = BeginWithElement(result, argc, 2, args);
     if (!element) return;
     CRoom* room = Layer_GetTargetRoom();
@@ -226,6 +229,7 @@ void PlaceInTemplate(CRoom& room, RoomLayer& layer, int32_t instanceID) {
 }
 
 void layer_add_instance(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     RoomLayer* layer = Layer_BeginCall(result, -1, argc, 2) ? Arg_RequireLayer(args, "") : nullptr;
     if (!layer) return;
     CRoom& room = *Layer_GetTargetRoom();
@@ -253,6 +257,7 @@ bool HasInstanceOf(const RoomLayer& layer, int32_t object) {
 
 // "No" is -1, not 0.
 void layer_has_instance(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     const RoomLayer* layer = Begin(result, -1, argc, 2, args, NO_SUCH_LAYER);
     if (!layer) return;
     const int32_t target = Arg_GetInt32(args, 1);

@@ -61,7 +61,8 @@ Tilemap* FindTilemap(const RValue* args) {
     if (!tilemap) Layer_Complain(NO_SUCH_TILEMAP);
     return tilemap;
 }
-Tilemap* Begin(RValue& result, int argc, int wanted, const RValue* args) {
+Tilemap* Begin(RValue& result, int argc, int wanted, RValue* args) {
+    Args_SettleNumbers(argc, args);
     return Layer_BeginCall(result, -1, argc, wanted) ? FindTilemap(args) : nullptr;
 }
 
@@ -135,6 +136,7 @@ void GetCellAtPixel(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
 }
 
 void tilemap_set(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     result = RValue::Bool(false);
     Tilemap* tilemap = HasArguments(argc, 4, "wrong number of arguments\n") ? FindTilemap(args) : nullptr;
     if (!tilemap) return;
@@ -150,6 +152,7 @@ void tilemap_set(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
 }
 
 void tilemap_set_at_pixel(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     result = RValue::Bool(false);
     Tilemap* tilemap = HasArguments(argc, 4) ? FindTilemap(args) : nullptr;
     const TileGrid* tiles = tilemap && RequireCells(*tilemap, "\n") ? RequireTiles(*tilemap, "\n") : nullptr;
@@ -204,6 +207,7 @@ void tilemap_get_global_mask(RValue& result, CInstance*, CInstance*, int, RValue
 // --- tilemaps on layers ------------------------------------------------------------------------------------
 
 void layer_tilemap_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     RoomLayer* layer = Layer_BeginCall(result, -1, argc, 6) ? Arg_RequireLayer(args, "\n") : nullptr;
     if (!layer) return;
     auto tilemap = std::make_unique<Tilemap>();
@@ -222,6 +226,7 @@ const RoomLayer* FindLayer(const RValue* args) {
     return layer;
 }
 void layer_tilemap_exists(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args);
     if (const RoomLayer* layer = Layer_BeginCall(result, 0, argc, 2) ? FindLayer(args) : nullptr)
         result = RValue::Real(Layer_HasElement(*layer, Arg_GetInt32(args, 1), ELEMENT_TILEMAP));
 }

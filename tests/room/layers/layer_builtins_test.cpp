@@ -5,6 +5,7 @@
 #include "room/live_room.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
+#include "value/objects/properties.h"
 
 namespace {
 
@@ -233,6 +234,39 @@ TEST_F(LayerFunctions, InstancesSleepMoveAndGoWithTheirLayer) {
     Call("layer_destroy_instances", {"Actors"});
     EXPECT_EQ(played.FrameNotes(), "destroyed");
     EXPECT_EQ(Call("instance_number", {PHOENIX}).real, 1) << "what a Destroy event makes stays";
+}
+
+// Most of these would only write into freed memory, which it takes the sanitizer to see.
+TEST_F(LayerFunctions, AStructThatIsReadAsANumberMayDestroyTheLayer) {
+    const auto destroyLayer = [](RValue& result, CInstance*, CInstance*, int, RValue*) {
+        Call("layer_destroy", {"Doomed"});
+        result = RValue::Real(1);
+    };
+    RValue one;
+    JS_NewPlainObject(one);
+    one.object->AddObject("valueOf", JS_NewFunctionObject(destroyLayer, 0, false), PROPERTY_NORMAL);
+    const Case layer{"layer_get_id", {"Doomed"}}, sprite{"layer_sprite_create", {"Doomed", 0, 0, 0}},
+        tile{"layer_tile_create", {"Doomed", 0, 0, 0, 0, 0, 1, 1}},
+        map{"layer_tilemap_create", {"Doomed", 0, 0, 0, 2, 2}};
+    const std::string refusal = "() - could not find specified layer in current room\n";
+    const std::pair<Case, Case> cases[] = {
+        // what gives the first argument, and the call with the others
+        {layer, {"layer_x", {one}, "-1"}},
+        {layer, {"layer_depth", {one}, "-1"}},
+        {layer, {"layer_sprite_create", {one, 0, 0}, "error: layer_sprite_create" + refusal}},
+        {layer, {"layer_tile_create", {0, 0, 0, 0, 0, 1, one}, "-1"}},
+        {sprite, {"layer_sprite_x", {one}, "-1"}},
+        {sprite, {"layer_element_move", {one}, "-1"}},
+        {tile, {"layer_tile_alpha", {one}, "-1"}},
+        {map, {"tilemap_get", {one, 0}, "-1"}},
+        {map, {"tilemap_set", {one, 0, 0}, "false"}},
+        {map, {"tilemap_set_width", {one}, "-1"}},
+    };
+    for (auto [first, call] : cases) {
+        Call("layer_create", {7, "Doomed"});
+        call.arguments.insert(call.arguments.begin(), Call(first.function, first.arguments));
+        Check({call, {"layer_exists", {"Doomed"}, "0"}});
+    }
 }
 
 TEST_F(LayerFunctions, ATargetRoomLeavesTheRunningOneAlone) {
