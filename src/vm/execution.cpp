@@ -6,6 +6,7 @@
 
 #include "core/consoles.h"
 #include "host/desktop/dialogs.h"
+#include "host/os/crashes.h"
 #include "host/os/process.h"
 #include "script/code.h"
 #include "script/errors.h"
@@ -72,6 +73,7 @@ void VM_ReportStackOverflow(const char* name) {
             OutputConsole.Output("%s\n", error.what()); // no handler of the game could go on from here
         }
     }
+    Host_ReportAsCrash(); // the call stack shows the circle
     Host_Exit(1);
 }
 

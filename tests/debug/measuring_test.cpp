@@ -242,6 +242,12 @@ void RunOutOfStack() {
 
 void (*Crash)();
 
+// No destructor will.
+void RemoveGameFiles() {
+    fs::remove(CommandLine.gameFile);
+    fs::remove(fs::path(CommandLine.gameFile).replace_extension(".wzdebug"));
+}
+
 [[noreturn]] void CrashInAScript(void (*crash)(), bool full, const std::string& folder) {
     dup2(STDERR_FILENO, STDOUT_FILENO); // where the test looks
     CrashDump_Install(full, folder);
@@ -250,8 +256,7 @@ void (*Crash)();
     Function_Replace("sqrt", [](RValue&, CInstance*, CInstance*, int, RValue* args) {
         if (RValue_ToReal(args[0]) == 1) Crash();
     });
-    fs::remove(CommandLine.gameFile);
-    fs::remove(fs::path(CommandLine.gameFile).replace_extension(".wzdebug"));
+    RemoveGameFiles();
     game.Frames(1);
     std::exit(0);
 }
@@ -295,6 +300,20 @@ TEST_F(CrashDeathTest, AStackThatRanOutPrintsTheScriptsLeavesADumpAndEndsWithOne
                 Report("b"));
     EXPECT_THAT(Dump(), AllOf(HasSubstr("(segmentation fault)"), HasSubstr("libc.so"),
                               testing::Not(HasSubstr("Stack memory"))));
+}
+
+TEST_F(CrashDeathTest, AScriptThatCallsItselfWithoutEndIsReportedLikeACrash) {
+    const auto play = [&] {
+        dup2(STDERR_FILENO, STDOUT_FILENO);
+        CrashDump_Install(false, folder);
+        PlayedGame game(GameOfOneObject({{"Step", "call.i endless 0\npopz.v"}},
+                                        {{"endless", "call.i endless 0\nret.v"}}));
+        RemoveGameFiles();
+        game.Frames(1);
+    };
+    EXPECT_EXIT(
+        play(), testing::ExitedWithCode(1),
+        "Stack Overflow detected!!!.*is!\nzvl_Script_endless\nzvl_Script_endless\n.*Minidump created");
 }
 
 TEST_F(CrashDeathTest, AFullDumpHasTheBytesOnTheStack) {

@@ -78,6 +78,10 @@ void Host_InstallCrashHandler(HostCrashHandler handler) {
         sigaction(signal, &action, nullptr);
 }
 
+void Host_ReportAsCrash() {
+    if (crashHandler) raise(SIGABRT);
+}
+
 void Host_EndIfCrashReportFails(int exitCode) {
     constexpr unsigned PATIENCE_SECONDS = 20;
     static int code;

@@ -14,6 +14,8 @@ struct HostCrash {
 // When the handler returns, the process dies as it would have without it.
 using HostCrashHandler = void (*)(const HostCrash& crash);
 void Host_InstallCrashHandler(HostCrashHandler handler);
+// For what ends the process although nothing has faulted: lets the handler report it, if there is one.
+void Host_ReportAsCrash();
 
 // For handlers: should this one crash as well, or hang, the process ends with that code.
 void Host_EndIfCrashReportFails(int exitCode);
