@@ -58,6 +58,19 @@ void SequenceStep(benchmark::State& state, bool paused) {
 BENCHMARK_CAPTURE(SequenceStep, playing, false)->Arg(500)->Arg(5000)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(SequenceStep, paused, true)->Arg(500)->Unit(benchmark::kMillisecond);
 
+// Each sends a message in every step, and no sequence listens.
+void SequenceMessages(benchmark::State& state) {
+    packer::GameBuilder game = Game(state.range(0), false);
+    game.sequences[0].tracks.clear();
+    for (int frame = 0; frame < 120; ++frame)
+        game.sequences[0].messages.push_back({float(frame), {"hello"}});
+    PlayedGame played(game);
+    played.Frames(1);
+    for (auto _ : state)
+        Run_Update();
+}
+BENCHMARK(SequenceMessages)->Arg(300)->Arg(3000)->Unit(benchmark::kMillisecond);
+
 void SequenceFrame(benchmark::State& state) {
     PlayedGame played(Game(500, false));
     for (auto _ : state)

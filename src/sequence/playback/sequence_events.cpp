@@ -1,5 +1,6 @@
 #include "sequence/playback/sequence_events.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "object/event_data.h"
@@ -15,10 +16,14 @@
 
 namespace {
 
+CScriptRef* FindMember(WZObjectBase& holder, const char* name) {
+    const RValue* member = holder.FindVarByName(name);
+    return member ? RValue_GetMethod(*member) : nullptr;
+}
+
 // Whatever the method was bound to, it is about the sequence instance.
 void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self) {
-    const RValue* member = holder.FindVarByName(name);
-    CScriptRef* method = member ? RValue_GetMethod(*member) : nullptr;
+    CScriptRef* method = FindMember(holder, name);
     if (!method || ExceptionInFlight.unwinding) return;
     method->boundSelf = RValue::Real(0);
     ScopedValue result;
@@ -28,6 +33,16 @@ void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self)
 void Perform(CSequenceInstance& instance, SequenceEvent event) {
     if (CSequence* sequence = Sequence_Get(instance.sequence))
         CallMember(*sequence, SEQUENCE_EVENT_MEMBERS[event], instance);
+}
+
+// A crowd plays few sequences, and mostly none of them listens. Without this question, a crowd that sends
+// messages would cost the square of its size.
+bool MayAnybodyListen(const CRoom& room, SequenceEvent event) {
+    const std::vector<CSequence*>& sequences = SequenceTable.Places();
+    if (room.sequenceElementIds.size() <= sequences.size()) return true; // the walk is the shorter way
+    return std::ranges::any_of(sequences, [event](CSequence* sequence) {
+        return sequence && FindMember(*sequence, SEQUENCE_EVENT_MEMBERS[event]);
+    });
 }
 
 std::optional<SequenceEvent> FindEvent(int type, int number) {
@@ -59,7 +74,7 @@ void SequenceInstance_PerformEvent(int id, int type, int number) {
 
 void SequenceInstances_PerformEvent(CRoom* room, int type, int number) {
     const std::optional<SequenceEvent> event = FindEvent(type, number);
-    if (!event) return;
+    if (!event || !room || !MayAnybodyListen(*room, *event)) return;
     Room_ForEachSequence(room, [event](LayerSequenceElement&, CSequenceInstance& instance) {
         if (instance.IsRunning()) Perform(instance, *event);
     });
