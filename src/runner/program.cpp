@@ -8,6 +8,7 @@
 #include "debug/profiler.h"
 #include "files/disk_paths.h"
 #include "host/os/clock.h"
+#include "host/os/exit_guard.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
 #include "runner/command_line.h"
@@ -58,6 +59,7 @@ Words PlayGame(const Words& words) {
 } // namespace
 
 int Runner_Main() {
+    const HostExitGuard guard;
     ExitCode = 0;
     // Only where a game lies: the current folder may be the player's own, with files that are none of ours.
     if (const std::string game = FindDefaultGame(); !game.empty())

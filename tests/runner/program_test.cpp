@@ -10,6 +10,7 @@
 #include "core/consoles.h"
 #include "host/desktop/events.h"
 #include "host/os/process.h"
+#include "rollback/upcalls.h"
 #include "runner/loading/packed_names.h"
 #include "support/played_game.h"
 #include "support/started_host.h"
@@ -165,6 +166,16 @@ TEST_F(WholeProgram, AGameThatFailsHasSaidEverythingBefore) {
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(1),
                 AllOf(HasSubstr("last words\n"), HasSubstr("Step Event"), HasSubstr("broken")));
+}
+
+TEST_F(WholeProgram, ALibraryThatEndsTheProcessDestroysNothingUnderTheRunningGame) {
+    const TemporaryFile file(GameThatEndsWith(0));
+    const auto play = [&] {
+        std::atexit(std::abort); // runs together with the destructors of static objects
+        Run_SetStepHook([](const FrameFunctions&) { std::exit(7); });
+        _exit(StartProgram({"-game", file.path}));
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(7), "");
 }
 
 TEST_F(WholeProgram, DamagedSkeletonsAreCountedAndEndTheGame) {

@@ -1,6 +1,7 @@
 #include "host/os/process.h"
 
 #include <SDL.h>
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
@@ -16,12 +17,14 @@
 #include <unistd.h>
 
 #include "host/desktop/events.h"
+#include "host/os/exit_guard.h"
 #include "host/upcalls.h"
 
 namespace {
 
 std::vector<std::string> commandLine;
 bool dialogsAllowed = true;
+std::atomic<bool> exitIsGuarded = false;
 
 // Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
 // the second time.
@@ -64,6 +67,17 @@ void Host_Exit(int code) {
     std::fflush(nullptr);
     _exit(code);
 }
+
+// What was registered last runs first, so this comes before the destructors. It cannot be taken back.
+HostExitGuard::HostExitGuard() {
+    exitIsGuarded = true;
+    const auto endAtOnce = [](int code, void*) {
+        if (exitIsGuarded) Host_Exit(code);
+    };
+    on_exit(endAtOnce, nullptr);
+}
+
+HostExitGuard::~HostExitGuard() { exitIsGuarded = false; }
 
 // --- the program and its surroundings ---------------------------------------------------------------------
 
