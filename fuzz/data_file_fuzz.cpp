@@ -1,10 +1,10 @@
-// Games whose data file is damaged, from loading them to the first frame. The input says which game, and then
-// what to write where: six bytes for each number that becomes another one.
-#include <algorithm>
-#include <cstring>
-
+// Games whose data file is damaged, from loading them through their first frames and rooms. The input is a
+// list of edits, whose first one also chooses between a game with layers and one without.
+#include "audio/audio.h"
+#include "damage.h"
 #include "graphics/device/device.h"
 #include "graphics/view/view.h"
+#include "host/fakes/fake_clock.h"
 #include "host/fakes/gpu_recorder.h"
 #include "host/os/process.h"
 #include "object/objects.h"
@@ -12,6 +12,7 @@
 #include "room/rooms.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/frame/room_switching.h"
+#include "runner/loading/chunks.h"
 #include "runner/loading/game_data_file.h"
 #include "runner/loading/game_files.h"
 #include "runner/start_up.h"
@@ -19,6 +20,8 @@
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "sequence/sequence_loading.h"
+#include "support/shader_listings.h"
+#include "support/wave_file.h"
 
 namespace {
 
@@ -31,8 +34,15 @@ void AddSequences(packer::GameBuilder& game) {
                                {"y", {{0, 0}, {1, 5}}, packer::CurveShape::bezier, 2}}};
     const Track position{real, "position", {{0, 2, {}, "crv"}, {2, 1, {3, 4}, {}, true}}};
     const Track tint{colour, "blend_multiply", {{.length = 2, .curve = curve}}};
-    const Track picture{
-        graphic, "", {{0, 4, {}, "spr_timed"}}, {position, {real, "image_speed", {{0, 1, {2}}}}}};
+    const Track picture{graphic,
+                        "",
+                        {{0, 4, {}, "spr_timed"}},
+                        {position, {real, "image_speed", {{0, 1, {2}}, {1, 1, {1}}}}}};
+    const Track panel{
+        graphic,
+        "",
+        {{0, 1, {}, "spr_slices", true}, {1, 1, {}, "spr"}},
+        {tint, {real, "rotation", {{0, 1, {0}}, {1, 1, {90}}}}, {real, "image_index", {{0, 1, {1}}}}}};
     const Track words{text,
                       "",
                       {{.length = 4, .resource = "fnt", .text = "ab ab ab", .wraps = true}},
@@ -51,9 +61,10 @@ void AddSequences(packer::GameBuilder& game) {
          .length = 2,
          .playback = packer::Playback::loop,
          .tracks = {position,
+                    panel,
                     {clip, "", {}, {{mask, "", {}, {picture}}, {subject, "", {}, {words}}}},
                     {.kind = group,
-                     .tracks = {{audio, "", {{0, 4, {}, "0"}}}, {truth, "", {{}}}, {string, "", {{}}}},
+                     .tracks = {{audio, "", {{0, 4, {}, "snd"}}}, {truth, "", {{}}}, {string, "", {{}}}},
                      .curves = {curve}}}},
         {.name = "seq_frames",
          .length = 2,
@@ -76,7 +87,16 @@ packer::GameBuilder MakeGame(bool layers) {
     game.languages = {{"English", "US", {"Hello"}}};
     game.sprites = {
         {.name = "spr", .frames = {picture, picture}, .collision = packer::CollisionShape::precise},
-        {.name = "spr_slices", .frames = {picture}, .nineSlice = packer::NineSlice{1, 1, 1, 1}}};
+        {.name = "spr_slices", .frames = {picture}, .nineSlice = packer::NineSlice{1, 1, 1, 1}},
+        {.name = "spr_shapes",
+         .shapes = {{{.corners = {{0, 0}, {4, 0}, {0, 4}}, .gradient = {0, 255}, .lineWidth = 1}}}}};
+    game.sounds = {{"snd", WaveFile({0, 9000, 0, -9000}, 8000)}};
+    game.audioGroups = {{"always"}};
+    game.shaders = {GreyShader("_filter_grey_shader")};
+    game.effects = {
+        {"_filter_grey",
+         R"({"name": "_filter_grey", "type": "filter", "parameters": [{"name": "tint", "type": "float", "elements": 4}]})"}};
+    game.tags = {{"tag", {"spr", "obj"}}};
     game.backgrounds = {
         {.name = "bg", .picture = picture},
         {.name = "tiles", .picture = picture, .tiles = packer::TileGrid{.width = 2, .height = 2}}};
@@ -98,7 +118,10 @@ packer::GameBuilder MakeGame(bool layers) {
             {.name = "Instances", .instances = {{"obj", 1, 2}, {"obj_parent", 3, 4}}},
             {.name = "Background", .background = packer::BackgroundElement{.sprite = "spr", .tiledX = true}},
             {.name = "Map", .tilemap = packer::Tilemap{"tiles", 2, {1, 0, 1, 1}}},
-            {.name = "Assets", .sprites = {{.sprite = "spr"}}, .tiles = {{.picture = "spr"}}}};
+            {.name = "Assets",
+             .effect = {{"_filter_grey", {{packer::EffectValue::colour, "tint", "#FF00FF00"}}}},
+             .sprites = {{.sprite = "spr"}, {.sprite = "spr_slices", .scaleX = 2}, {.sprite = "spr_shapes"}},
+             .tiles = {{.picture = "spr"}}}};
         AddSequences(game);
         room.layers.push_back(
             {.name = "Sequences", .sprites = {{.sprite = "spr_timed"}}, .sequences = {{0}}});
@@ -110,6 +133,8 @@ packer::GameBuilder MakeGame(bool layers) {
     game.rooms = {room, room};
     game.rooms[1].name = "room_persistent";
     game.rooms[1].persistent = true;
+    game.rooms[1].physics = packer::RoomPhysics();
+    game.objects[1].physics = packer::ObjectPhysics{.shape = 2, .points = {{0, 0}, {4, 0}, {0, 4}}};
     return game;
 }
 
@@ -118,28 +143,40 @@ const std::vector<uint8_t>& GetGame(bool layers) {
     return games[layers];
 }
 
-void Damage(std::vector<uint8_t>& file, const uint8_t* data, size_t size) {
-    for (; size >= 6; data += 6, size -= 6) {
-        uint16_t place;
-        std::memcpy(&place, data, sizeof place);
-        const size_t offset = 8 + place * 4u % (file.size() - 12);
-        std::memcpy(&file[offset & ~size_t(3)], data + 2, 4);
+// Each chunk gets its share, however short it is. Sequences and their curves are by far the most intricate.
+void Damage(std::vector<uint8_t>& file, const std::vector<Edit>& edits) {
+    std::vector<std::span<uint8_t>> regions{file};
+    for (const auto& [kind, contents] : Chunks_Read({file, "sound file"})) {
+        const int shares = kind == "SEQN" ? 24 : kind == "ROOM" || kind == "SPRT" || kind == "ACRV" ? 6 : 1;
+        if (contents.Remaining() >= 4)
+            regions.insert(regions.end(), shares, {&file[contents.Begin()], contents.Remaining()});
     }
+    for (const Edit& edit : edits)
+        edit.Apply(regions[edit.region % regions.size()], 4);
 }
 
-// No code runs: it has a fuzz target of its own.
+// No event's code runs: it has a fuzz target of its own.
 void Play(std::vector<uint8_t>& file) {
+    constexpr int FRAMES = 6; // the longest sequence turns round after four
+    HostFakeClock clock;
+    Audio_Init(false, true); // while there are no sounds, so that no device is opened
     if (!Code_Load(file.data(), file.size()) || !LoadGameChunks(file.data(), file.size())) return;
     Code_ExecutionOff = true;
     Object_Prepare();
     Sequence_Prepare();
+    Audio_Prepare();
     ResetRunState();
     GameRunning = true;
     const ErrorSuppression quiet;
     StartGame();
-    Run_Step();
-    for (int room = 0; room < std::min(Room_Count(), 3); ++room)
+    for (int frame = 0; frame < FRAMES; ++frame) {
+        clock.Advance(16'667);
+        Run_Step();
+    }
+    for (int room = std::min(Room_Count(), 3) - 1; room >= 0; --room) {
         SwitchRoom(room);
+        Run_Step();
+    }
     Run_EndGame();
 }
 
@@ -153,9 +190,9 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
-    if (size == 0) return 0;
-    GameFile = GetGame(data[0] & 1);
-    Damage(GameFile, data + 1, size - 1);
+    const std::vector<Edit> edits = ReadEdits(data, size);
+    GameFile = GetGame(edits.empty() || edits[0].kind < 224);
+    Damage(GameFile, edits);
     auto device = std::make_unique<GpuRecorder>();
     device->recording = false;
     GR_UseDevice(std::move(device));

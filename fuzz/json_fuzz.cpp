@@ -3,8 +3,15 @@
 
 #include "files/formats/json.h"
 #include "script/errors.h"
+#include "seeds.h"
 #include "stored_data.h"
 #include "value/scoped_value.h"
+
+std::vector<Seed> MakeSeeds() {
+    return {std::string(
+                R"({"a": [1, -2.5e3, true, null, "\u20ac\n"], "b": {"c": [[], {}]}, "d": 9007199254740993})"),
+            std::string(R"(["@i64@ff$i64$", NaN, "\ud83d\ude00"])")};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const EmptyGame game;

@@ -10,6 +10,7 @@
 #include "network/sockets/socket_table.h"
 #include "network/upcalls.h"
 #include "network/websocket/upgrade.h"
+#include "seeds.h"
 
 void Run_DispatchAsyncEvent(int) {}
 
@@ -64,6 +65,22 @@ void ToWebSocketClient(std::string_view text) {
 }
 
 } // namespace
+
+std::vector<Seed> MakeSeeds() {
+    const auto text = [](ByteSpan bytes) { return std::string(TextOfBytes(bytes)); };
+    const std::string packet = text(Packet_Header(2)) + "hi", key = "key!";
+    const std::string frames =
+        "\x01\x82" + key + "hi" + "\x89\x81" + key + "!" + "\x80\x81" + key + "!" + "\x88\x82" + key + "no";
+    return {"\x10\xFF" + packet + packet,
+            "\x02\xFF" + std::string(UPGRADE),
+            "\x0B\xFF" + frames,
+            "\x03\xFF" + frames,
+            std::string("\x06\xFF"
+                        "wss://host:80/path?query"),
+            std::string("\x06\xFF"
+                        "HTTP/1.1 101 Go\r\nUpgrade: websocket\r\nConnection: "
+                        "Upgrade\r\nSec-WebSocket-Accept: k\r\n\r\n")};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     [[maybe_unused]] static FILE* const quiet = std::freopen("/dev/null", "w", stdout);

@@ -4,6 +4,16 @@
 #include <string>
 
 #include "data/buffers/byte_buffer.h"
+#include "seeds.h"
+
+std::vector<Seed> MakeSeeds() {
+    const std::string text = "aaaaaaaabcabcabcabc";
+    Buffer_Standard plain;
+    plain.WriteBlock(text.data(), 1, std::ssize(text));
+    int length;
+    const auto block = plain.Compress(0, -1, length);
+    return {std::vector<uint8_t>(block.get(), block.get() + length), std::string("\1YWJjZA==")};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;

@@ -1,6 +1,8 @@
 // The texts of skeletons as players' folders may hold them: an atlas, then the JSON from its first brace on.
 // What can be read is played and clipped, too.
+#include "seeds.h"
 #include "skeleton/runtime/animation_state.h"
+#include "skeleton/walker.h"
 
 namespace {
 
@@ -28,6 +30,20 @@ void Play(const rig::SkeletonData& data) {
 }
 
 } // namespace
+
+std::vector<Seed> MakeSeeds() {
+    const std::string atlas = WALKER_ATLAS;
+    return {atlas + WALKER_JSON, atlas + R"({
+    "bones": [{"name": "a"}, {"name": "b", "parent": "a", "shearX": 9, "transform": "noScale"}],
+    "slots": [{"name": "s", "bone": "b", "attachment": "head"}, {"name": "t", "bone": "b", "attachment": "c"}],
+    "skins": [{"name": "default", "attachments": {"s": {"head": {"rotation": 5}}, "t": {"c":
+      {"type": "clipping", "vertexCount": 3, "vertices": [1,0,0,0,1, 1,1,5,0,1, 1,1,0,5,1]}}}}],
+    "animations": {
+      "one": {"drawOrder": [{"offsets": [{"slot": "s", "offset": 1}]}],
+        "bones": {"b": {"scale": [{"curve": [0.4, 0, 0.6, 1]}, {"time": 1, "x": 2}], "shear": [{"y": 3}]}}},
+      "two": {"slots": {"s": {"dark": [{"color": "102030", "curve": "stepped"}, {"time": 1}]}},
+        "bones": {"b": {"translate": [{"x": 1}]}}}}})"};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string_view text(reinterpret_cast<const char*>(data), size);

@@ -1,6 +1,5 @@
 // Damaged sounds. The input is taken for a WAV file, for an Ogg file, and for a file with the chunks of
-// sounds and audio groups, which serves as every group's file too; whatever comes of it is played. Good
-// inputs to begin with: tests/audio/data, and a small packed game with sounds.
+// sounds and audio groups, which serves as every group's file too; whatever comes of it is played.
 #include <cstdio>
 #include <cstring>
 
@@ -9,6 +8,9 @@
 #include "audio/mixer/mixer.h"
 #include "audio/sounds.h"
 #include "core/byte_reader.h"
+#include "packer/game_builder.h"
+#include "seeds.h"
+#include "support/wave_file.h"
 
 using namespace WZOpenAL;
 
@@ -60,6 +62,15 @@ void LoadChunks(std::span<const uint8_t> bytes) {
 }
 
 } // namespace
+
+std::vector<Seed> MakeSeeds() {
+    const std::vector<uint8_t> wave = WaveFile(Sine(440, 32, 8000), 8000, 2);
+    packer::GameBuilder game;
+    game.audioGroups = {{"always"}, {"later"}};
+    game.sounds = {{"first", wave}, {"second", wave, packer::SoundKind::uncompressed, 1, "later"}};
+    game.rooms = {{.name = "room"}};
+    return {wave, game.Pack()};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     [[maybe_unused]] static FILE* const quiet = std::freopen("/dev/null", "w", stdout);

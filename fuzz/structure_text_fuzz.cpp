@@ -3,8 +3,25 @@
 #include <string>
 
 #include "core/byte_stream.h"
+#include "core/byte_writer.h"
 #include "data/structures/ds_lookup.h"
+#include "seeds.h"
 #include "stored_data.h"
+
+std::vector<Seed> MakeSeeds() {
+    // A count, or two for a grid, and values of every kind.
+    std::vector<Seed> seeds;
+    for (const std::vector<int32_t>& counts : {std::vector{2}, {2, 2}, {2, 0, 2}}) {
+        ByteWriter out;
+        out.Write(uint8_t(2));
+        for (int32_t count : counts)
+            out.Write(count);
+        out.Write(int32_t(VALUE_REAL), 1.5, int32_t(VALUE_STRING), 1, 'a', int32_t(VALUE_INT64), int64_t(5));
+        out.Write(int32_t(VALUE_ARRAY), 2, int32_t(VALUE_UNDEFINED), int32_t(VALUE_BOOL), 1.0);
+        seeds.push_back(std::vector(out.Bytes().begin(), out.Bytes().end()));
+    }
+    return seeds;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;

@@ -1,5 +1,4 @@
 // Zip archives. The game may write into a whole folder, and nothing must appear there beside the target.
-// Start it with a few small archives as its corpus.
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -7,6 +6,13 @@
 #include "files/formats/zip_archives.h"
 #include "files/sandbox.h"
 #include "host/os/process.h"
+#include "seeds.h"
+#include "support/zip_archive.h"
+
+std::vector<Seed> MakeSeeds() {
+    return {Zip({{"a", "text"}}), Zip({{"folder/", ""}, {"folder/../b", "b"}, {"folder\\c", "c"}}),
+            Zip({{"../out", "a"}, {"/root", "b"}, {"short", "text", 2}})};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     namespace fs = std::filesystem;

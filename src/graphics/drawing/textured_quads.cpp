@@ -325,7 +325,7 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
     const Area area = WholeEntry(*entry, *page);
     // Tiles begin with their lower left corner, and so does the numbering of their colours.
     Colours colours = GR_GetCornerColours(colour, alpha);
-    std::ranges::rotate(colours, colours.begin() + 1);
+    std::rotate(colours.begin(), colours.begin() + 1, colours.end());
     float width = float(entry->targetWidth) * scaleX, height = float(entry->targetHeight) * scaleY;
     for (int row = 0; row < rows.count; row++)
         for (int column = 0; column < columns.count; column++) {
