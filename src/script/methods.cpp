@@ -37,7 +37,7 @@ void Struct_NewValue(RValue& out) {
 }
 
 void Method_NewValue(RValue& out) {
-    out = RValue::Object(new CScriptRef());
+    out = RValue::Object(CScriptRef::Create());
     GC_WriteBarrier(GC_GetOwner(), out.object);
 }
 

@@ -21,31 +21,23 @@ ArrayIndexFault IndexOutOfRange;
 
 RefDynamicArrayOfRValue::RefDynamicArrayOfRValue() : WZObjectBase(OBJECT_ARRAY) {}
 
-RefDynamicArrayOfRValue::~RefDynamicArrayOfRValue() {
-    for (int i = 0; i < length; ++i) {
-        RValue_Free(items[i]);
-    }
-    MemoryManager_Free(items);
-}
-
-void RefDynamicArrayOfRValue::SetOwnerIfNone() {
-    if (owner == 0) owner = CurrentArrayOwner;
-}
+RefDynamicArrayOfRValue::~RefDynamicArrayOfRValue() { Clear(); }
 
 // Appending is what games do most, so storage that grows gets room for more. What lies beyond the length is
 // not initialised.
 bool RefDynamicArrayOfRValue::SetCapacity(int64_t newCapacity) {
     if (newCapacity == 0) {
-        MemoryManager_Free(items);
-        items = nullptr;
-    } else {
-        auto* moved = static_cast<RValue*>(MemoryManager_Alloc(newCapacity * sizeof(RValue), false));
-        if (!moved) return false;
-        if (length > 0) memcpy(static_cast<void*>(moved), items, length * sizeof(RValue));
-        MemoryManager_Free(items);
-        items = moved;
+        DropStorage();
+        return true;
     }
-    capacity = static_cast<int32_t>(newCapacity);
+    RValue* moved = fewItems;
+    if (newCapacity > FEW_ITEMS)
+        moved = static_cast<RValue*>(MemoryManager_Alloc(newCapacity * sizeof(RValue), false));
+    if (!moved) return false;
+    if (length > 0) memmove(static_cast<void*>(moved), items, length * sizeof(RValue));
+    if (items && items != fewItems) MemoryManager_Free(items);
+    items = moved;
+    capacity = static_cast<int32_t>(std::max<int64_t>(newCapacity, FEW_ITEMS));
     return true;
 }
 
@@ -84,16 +76,10 @@ void RefDynamicArrayOfRValue::FreeDeferred(GCFreeList& freeList) {
     for (int i = 0; i < length; ++i) {
         freeList.Release(items[i]);
     }
-    length = 0;
+    DropStorage();
 }
 
 // --- making arrays ---
-
-RefDynamicArrayOfRValue* RefDynamicArrayOfRValue_Create() {
-    auto* array = new RefDynamicArrayOfRValue;
-    array->refCount = 1;
-    return array;
-}
 
 RefDynamicArrayOfRValue* Array_CloneWithOwner(RefDynamicArrayOfRValue* source, int64_t owner) {
     if (!source) return nullptr;

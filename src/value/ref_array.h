@@ -8,14 +8,14 @@
 #include "value/objects/script_object.h"
 #include "value/rvalue.h"
 
-class RefDynamicArrayOfRValue : public WZObjectBase {
+class RefDynamicArrayOfRValue final : public WZObjectBase {
   public:
     RefDynamicArrayOfRValue(); // without holders: RefDynamicArrayOfRValue_Create makes one with its first
     ~RefDynamicArrayOfRValue() override;
 
     void AddRef() { ++refCount; }
     void Release() { --refCount; }
-    void SetOwnerIfNone();
+    inline void SetOwnerIfNone();
     void Push(const RValue& item) {
         if (length < capacity && !RValue_HoldsReference(item)) {
             RValue_CopyConstruct(items[length++], item);
@@ -27,6 +27,19 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     // New elements are the real 0, dropped ones are released. False, with nothing changed, when there is no
     // memory for them. Moves the elements: keep no pointer to one across it.
     bool SetLength(int64_t length);
+    // The same for a new array, whose elements the caller then fills before anybody can read them.
+    bool SetFirstLength(int32_t newLength) {
+        if (newLength == 0 || newLength > FEW_ITEMS) return SetLength(newLength);
+        items = fewItems;
+        capacity = FEW_ITEMS;
+        length = newLength;
+        return true;
+    }
+    void Clear() {
+        for (int index = 0; index < length; ++index)
+            RValue_Free(items[index]);
+        DropStorage();
+    }
 
     bool GCMark(uint32_t* bitmap, int bitCount) override;
     void FreeDeferred(GCFreeList& freeList) override;
@@ -35,13 +48,22 @@ class RefDynamicArrayOfRValue : public WZObjectBase {
     int32_t arrayFlags = 0; // ARRAY_IMMUTABLE
     RValue* items = nullptr;
     int64_t owner = 0;
-    int32_t length = 0; // changed by SetLength alone
+    int32_t length = 0; // changed by this class alone
 
   private:
+    friend RefDynamicArrayOfRValue* RefDynamicArrayOfRValue_Create();
+    static constexpr int FEW_ITEMS = 6; // what fits into the block of memory that the array takes anyway
+
     void PushSlowly(const RValue& item);
     bool SetCapacity(int64_t capacity);
+    void DropStorage() {
+        if (items && items != fewItems) MemoryManager_Free(items);
+        items = nullptr;
+        length = capacity = 0;
+    }
 
     int32_t capacity = 0;
+    RValue fewItems[FEW_ITEMS];
 };
 
 constexpr int32_t ARRAY_IMMUTABLE = 1;
@@ -56,6 +78,10 @@ extern WZObjectBase* CurrentContainer;
 extern RefDynamicArrayOfRValue* LastReferencedArray;
 // The game's option: without it, shared arrays are written in place.
 extern bool ArrayCopyOnWrite;
+
+void RefDynamicArrayOfRValue::SetOwnerIfNone() {
+    if (owner == 0) owner = CurrentArrayOwner;
+}
 
 // What the last index operation that failed was asked for. The caller clears `set`, and reports.
 struct ArrayIndexFault {

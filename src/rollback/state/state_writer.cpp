@@ -48,14 +48,14 @@ void RollbackWriter::WriteVariables(const WZObjectBase& holder) {
     const size_t first = variables.size();
     if (holder.Variables())
         for (const VariableMap::Entry& variable : *holder.Variables())
-            if (RValue_GetKind(*variable.value) != VALUE_UNSET) variables.push_back(&variable);
+            if (RValue_GetKind(*variable.value) != VALUE_UNSET) variables.push_back(variable);
     const size_t end = variables.size();
     std::ranges::sort(std::span(variables).subspan(first), {}, &VariableMap::Entry::key);
 
     out.Write(int32_t(end - first));
     for (size_t index = first; index < end; ++index) {
-        out.Write(variables[index]->key);
-        WriteValue(*variables[index]->value);
+        out.Write(variables[index].key);
+        WriteValue(*variables[index].value);
     }
     variables.resize(first);
 }

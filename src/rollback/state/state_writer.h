@@ -29,6 +29,6 @@ class RollbackWriter {
     const CInstance* current = nullptr;
     CRobinHoodMap<uint64_t, int32_t> indices; // by address, as a number: its hash scatters neighbours better
     std::unordered_map<const CScript*, int32_t> functionIds; // finding one means a search of all scripts
-    std::vector<const VariableMap::Entry*> variables;        // of the objects that are being written
+    std::vector<VariableMap::Entry> variables;               // of the objects that are being written
     bool complete = true;
 };

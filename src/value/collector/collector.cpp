@@ -50,6 +50,11 @@ constexpr double GROWTH_FOR_FULL_CYCLE = 1.5;
 constexpr double GROWTH_FOR_WAITING = 4.0;
 constexpr int FEW_OBJECTS = 30000; // growth is measured from here at least
 
+// What a game makes and drops frame by frame still lies in this processor's cache, and is needed again at
+// once: to empty it takes the main thread less than to fetch it back from the other. That thread gets the
+// batches that are larger than so many times what the frame has made.
+constexpr int BATCH_FOR_THREAD = 4;
+
 constexpr char DISPOSE_METHOD[] = "@@Dispose@@";
 
 bool GameRunning = false;
@@ -69,6 +74,7 @@ double SmoothedGrowth = 0;
 int PreviousCount = 0;
 int CountAtBeginning = 0; // of the running cycle
 int FullCycleSurvivors = 0;
+int CountAfterStep = 0;
 
 bool HasGrownBy(double factor) {
     return Collector.table.Count() > factor * std::max(FullCycleSurvivors, FEW_OBJECTS);
@@ -91,9 +97,9 @@ void EndCycle() {
 // Objects tell the table when they get a dispose method, once the name is known at all. Between two games the
 // names are still those of the first.
 void LookForDisposeMethods() {
-    if (Collector.disposeVariable >= 0 || !GameRunning) return;
-    Collector.disposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
-    if (Collector.disposeVariable >= 0) Collector.table.SetAllNeedCare();
+    if (WZObjectBase::DisposeVariable >= 0 || !GameRunning) return;
+    WZObjectBase::DisposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
+    if (WZObjectBase::DisposeVariable >= 0) Collector.table.SetAllNeedCare();
 }
 
 void BeginCycle(int boundary) {
@@ -167,7 +173,7 @@ bool MarkUntil(int64_t deadline, bool force) {
 }
 
 // Unmarked objects of the generations that the cycle looked at.
-void FindDead() {
+[[gnu::flatten]] void FindDead() {
     const GCObjectTable& table = Collector.table;
     DeadSlots.clear();
     DeadSlotsWithCare.clear();
@@ -188,7 +194,7 @@ template<class Visit> void VisitDisposeMethods(Visit visit) {
         for (const RValue& method : methods)
             if (RValue_GetMethod(method)) visit(object, method);
     };
-    if (!GameRunning || (Multithreaded && Collector.disposeVariable < 0)) return;
+    if (!GameRunning || (Multithreaded && WZObjectBase::DisposeVariable < 0)) return;
     for (int slot : DeadSlotsWithCare)
         lookAt(Collector.table[slot]);
     if (!Multithreaded)
@@ -222,16 +228,17 @@ void SpareUndisposed() {
 }
 
 // Signs the dead objects off from everything that the main thread can reach.
-void Sweep() {
+[[gnu::flatten]] void Sweep() {
     GCObjectTable& table = Collector.table;
     for (int slot : DeadSlotsWithCare) {
         // An object may take another one with it.
         if (table[slot]) table[slot]->DetachWeakRefs();
     }
+    std::vector<WZObjectBase*>& batch = GC_Batch();
     for (const std::vector<int>& slots : {std::cref(DeadSlots), std::cref(DeadSlotsWithCare)}) {
         for (int slot : slots) {
             if (!table[slot]) continue;
-            GC_AddToBatch(table[slot]);
+            batch.push_back(table[slot]);
             table.RemoveDead(slot);
         }
     }
@@ -279,6 +286,7 @@ void MarkAndSweep(int boundary, bool force) {
     GC_WaitForThread();
     GC_ProcessFreeLists();
 
+    const int64_t made = Collector.table.Count() - CountAfterStep;
     FindDead();
     if (std::exchange(CycleDropped, false))
         SpareUndisposed();
@@ -290,8 +298,10 @@ void MarkAndSweep(int boundary, bool force) {
     EndCycle();
     // What survived a look at three generations or more is worth looking at less often.
     if (done >= 2) Collector.table.Promote(done - 1);
-    UpdateFigures(done, static_cast<int>(DeadSlots.size() + DeadSlotsWithCare.size()));
-    GC_FreeBatch(Multithreaded); // last, because the thread looks at slots that promotion may change
+    const int collected = static_cast<int>(DeadSlots.size() + DeadSlotsWithCare.size());
+    UpdateFigures(done, collected);
+    // Last, because the thread looks at slots that promotion may change.
+    GC_FreeBatch(Multithreaded && collected > made * BATCH_FOR_THREAD);
     CycleCompleted = true;
 }
 
@@ -344,6 +354,7 @@ void GC_CollectGenerations(int generation) {
     Arg_ResetStringScratch(); // nothing marks the values in it
 
     MarkAndSweep(Planned, force);
+    CountAfterStep = Collector.table.Count();
     if (Collector.running) return;
     LastCollected = Planned;
     // A cycle over fewer generations would take the disposed objects for alive, and they would die again.
@@ -381,8 +392,8 @@ void GC_ResetGenerations() {
     FullCycleSurvivors = 0;
     for (GCGeneration& generation : Collector.generations)
         generation = {};
-    Collector.disposeVariable = -1; // the next game has names of its own
-    Enabled = true;                 // and settings
+    WZObjectBase::DisposeVariable = -1; // the next game has names of its own
+    Enabled = true;                     // and settings
     TargetFrameTime = USUAL_FRAME_TIME;
 }
 

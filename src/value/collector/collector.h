@@ -1,8 +1,8 @@
 // The garbage collector: five generations, marked a little in every frame, so that games never stop for it.
-// It runs on the main thread at the end of a step, when no game code is running; a second thread frees what
-// it found. Whoever stores a reference to an array or object in another object tells it, by GC_WriteBarrier
-// or by copying values while the container is the current owner; a reference that it was not told of may be
-// freed under its holder.
+// It runs on the main thread at the end of a step, when no game code is running; a second thread frees the
+// large batches that it finds. Whoever stores a reference to an array or object in another object tells it,
+// by GC_WriteBarrier or by copying values while the container is the current owner; a reference that it was
+// not told of may be freed under its holder.
 #pragma once
 
 #include <cstdint>

@@ -35,6 +35,7 @@ struct CollectorState {
     GCGeneration generations[GC_GENERATION_COUNT];
     std::vector<WZObjectBase*> pushedOver; // the owners before each GC_PushOwner
     std::vector<WZObjectBase**> holders;   // to clear at shutdown
+    int birthGeneration = 0;
 
     // The running cycle. An object is marked when its markEpoch is the cycle's.
     bool running = false;
@@ -52,8 +53,6 @@ struct CollectorState {
     // The same, whatever generation they are of.
     std::vector<WZObjectBase*> roots;
     bool isRoot = false; // the object being marked
-
-    int disposeVariable = -1; // the id of "@@Dispose@@" once there is one
 
     bool InRange(const WZObjectBase* object) const {
         return object->tableSlot >= rangeBegin && object->tableSlot < rangeEnd;

@@ -1,5 +1,5 @@
-// The collector's second thread frees what the sweep found, so that a frame never pays for a thousand objects
-// that died in it. The two threads take turns: the batch and the free list belong to the collector thread
+// The collector's second thread frees what the sweep found, so that a frame never pays for the many objects
+// of earlier ones. The two threads take turns: the batch and the free list belong to the collector thread
 // while it is busy, and to the main thread otherwise.
 #include <atomic>
 #include <cstdlib>
@@ -31,7 +31,6 @@ std::atomic<bool> Busy = false;
 std::atomic<int64_t> FreeingTime = 0;
 
 void FreeInHand() {
-    const int64_t start = Timing_Time();
     for (WZObjectBase* object : InHand.batch)
         object->tableSlot = -1; // dead, for the objects that refer to it
     for (WZObjectBase* object : InHand.batch)
@@ -40,6 +39,14 @@ void FreeInHand() {
     for (WZObjectBase* object : InHand.batch)
         InHand.freeList.DeleteObject(object);
     InHand.batch.clear();
+}
+
+// Plain objects need no detour through the free list here, and are visited only once.
+void FreeOnMainThread() {
+    const int64_t start = Timing_Time();
+    InHand.freeList.EmptyPooledKinds(InHand.batch);
+    FreeInHand();
+    InHand.freeList.WorkOff();
     FreeingTime = Timing_Time() - start;
 }
 
@@ -47,7 +54,9 @@ int64_t GC_ThreadMain(ThreadRecord* record) {
     while (!record->stopRequested) {
         Thread->work.Wait(LONGEST_SLEEP);
         if (!Busy.load(std::memory_order_acquire)) continue;
+        const int64_t start = Timing_Time();
         FreeInHand();
+        FreeingTime = Timing_Time() - start;
         Busy.store(false, std::memory_order_release);
         Thread->done.Set();
     }
@@ -78,7 +87,7 @@ void GC_StopThread() {
     Thread = nullptr;
 }
 
-void GC_AddToBatch(WZObjectBase* dead) { InHand.batch.push_back(dead); }
+std::vector<WZObjectBase*>& GC_Batch() { return InHand.batch; }
 
 void GC_FreeBatch(bool onThread) {
     if (InHand.batch.empty()) {
@@ -87,8 +96,7 @@ void GC_FreeBatch(bool onThread) {
         Busy.store(true, std::memory_order_release);
         Thread->work.Set();
     } else {
-        FreeInHand();
-        InHand.freeList.WorkOff();
+        FreeOnMainThread();
     }
 }
 

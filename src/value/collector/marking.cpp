@@ -35,10 +35,7 @@ bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
 
     // Thousands of objects share one prototype.
     if (prototype && prototype->markEpoch != Collector.epoch) GC_QueueMark(prototype);
-    if (variables) {
-        for (const VariableMap::Entry& variable : *variables)
-            RValue_QueueMark(*variable.value);
-    }
+    variables.VisitCells(RValue_QueueMark);
     if (slots) GC_QueueMark(slots, slotCount);
     return true;
 }

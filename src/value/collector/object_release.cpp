@@ -11,7 +11,7 @@
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
 
-// --- pools: structs come and go in great numbers, so emptied ones are used again ---
+// --- pools: structs, arrays and methods come and go in great numbers, so emptied ones are used again ---
 
 namespace {
 
@@ -21,60 +21,96 @@ constexpr bool POOLS_ON = true;
 constexpr bool POOLS_ON = false; // sanitizers shall see each object go
 #endif
 
-// Chained through their prototypes.
-WZObjectBase* Pools[OBJECT_KIND_COUNT];
+struct Pool {
+    WZObjectBase* first; // chained through their prototypes
+    int64_t count;
+    int64_t demand; // how many were asked for lately
+};
+Pool Pools[OBJECT_KIND_COUNT];
 
 bool MayBeUsedAgain(const WZObjectBase* object) {
     return POOLS_ON && Object_IsPooledKind(object->objectKind);
 }
 
-// The collector thread has had it last, so it lies in another processor's cache.
-void Prefetch(const WZObjectBase* object) {
+// Objects lie all over the memory, and may be in another processor's cache.
+void Prefetch(const WZObjectBase* object, size_t size) {
     constexpr size_t CACHE_LINE = 64;
-    for (size_t offset = 0; object && offset < sizeof(*object); offset += CACHE_LINE)
-        __builtin_prefetch(reinterpret_cast<const char*>(object) + offset, 1);
+    for (size_t offset = 0; offset < size; offset += CACHE_LINE)
+        __builtin_prefetch(reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(object) + offset), 1);
+}
+
+WZObjectBase* TakeFirst(Pool& pool) {
+    --pool.count;
+    return std::exchange(pool.first, pool.first->prototype);
 }
 
 } // namespace
 
-WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray) {
+WZObjectBase* WZObjectBase::TakeFromPool(ObjectKind kind) {
     constexpr int BETWEEN_LOOKS_AT_THE_THREAD = 64;
-    static unsigned misses = 0;
-    if (!Pools[kind] && ++misses % BETWEEN_LOOKS_AT_THE_THREAD == 0) GC_ReclaimMemory();
-    WZObjectBase* object = Pools[kind];
-    if (object) {
-        Pools[kind] = object->prototype;
-        Prefetch(Pools[kind]);
-        object->Renew(slotCount, defaultKind);
-    } else {
-        object = new WZObjectBase(kind, slotCount, defaultKind);
+    Pool& pool = Pools[kind];
+    ++pool.demand;
+    if (!pool.first) {
+        if (pool.demand % BETWEEN_LOOKS_AT_THE_THREAD == 0) GC_ReclaimMemory();
+        return nullptr;
     }
+    WZObjectBase* object = TakeFirst(pool);
+    Prefetch(pool.first, kind == OBJECT_STRUCT ? sizeof(WZObjectBase) : sizeof(CScriptRef));
+    object->prototype = nullptr;
+    object->flags = OBJECT_EXTENSIBLE;
+    object->markEpoch = 0;
+    object->defaultKind = VALUE_UNSET;
+    object->className = nullptr;
+    object->getOwnProperty = nullptr;
+    object->deleteProperty = nullptr;
+    object->defineOwnProperty = nullptr;
+    object->tableSlot = Collector.table.Add(object, Collector.birthGeneration, false);
+    return object;
+}
+
+[[gnu::flatten]] WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind,
+                                                  bool withSlotArray) {
+    WZObjectBase* object = WZObjectBase::TakeFromPool(kind);
+    if (!object) object = new WZObjectBase(kind);
+    object->slotCount = slotCount;
+    object->defaultKind = defaultKind;
     if (withSlotArray) object->AllocateSlots(slotCount);
     return object;
 }
 
-void WZObjectBase::Renew(int newSlotCount, uint32_t newDefaultKind) {
-    className = nullptr;
-    flags = OBJECT_EXTENSIBLE;
-    markEpoch = 0;
-    slotCount = newSlotCount;
-    defaultKind = newDefaultKind;
-    getOwnProperty = nullptr;
-    deleteProperty = nullptr;
-    defineOwnProperty = nullptr;
-    prototype = nullptr;
-    GC_RegisterObject(this);
+[[gnu::flatten]] CScriptRef* CScriptRef::Create() {
+    auto* method = static_cast<CScriptRef*>(TakeFromPool(OBJECT_METHOD));
+    if (!method) return new CScriptRef;
+    static_cast<MethodParts&>(*method) = {};
+    return method;
 }
 
-void WZObjectBase_FreePools() { WZObjectBase_FreePools(INT64_MAX); }
+[[gnu::flatten]] RefDynamicArrayOfRValue* RefDynamicArrayOfRValue_Create() {
+    auto* array = static_cast<RefDynamicArrayOfRValue*>(RefDynamicArrayOfRValue::TakeFromPool(OBJECT_ARRAY));
+    if (!array) array = new RefDynamicArrayOfRValue;
+    array->refCount = 1;
+    array->arrayFlags = 0;
+    array->owner = 0;
+    return array;
+}
 
+void WZObjectBase_FreePools() {
+    for (Pool& pool : Pools) {
+        while (pool.first)
+            delete TakeFirst(pool);
+        pool.demand = 0;
+    }
+}
+
+// Games call this once in a frame. With its halving, the demand comes to twice what a frame asks for.
 int64_t WZObjectBase_FreePools(int64_t budget) {
     constexpr int BETWEEN_LOOKS_AT_THE_CLOCK = 8;
     const int64_t start = Timing_Time();
     int freed = 0;
-    for (WZObjectBase*& pool : Pools) {
-        while (pool) {
-            delete std::exchange(pool, pool->prototype);
+    for (Pool& pool : Pools) {
+        const int64_t kept = std::exchange(pool.demand, pool.demand / 2);
+        while (pool.count > kept) {
+            delete TakeFirst(pool);
             if (++freed % BETWEEN_LOOKS_AT_THE_CLOCK == 0 && Timing_Time() - start > budget) return 0;
         }
     }
@@ -97,23 +133,20 @@ void WZObjectBase::FreeContents(GCFreeList* freeList) {
         slotCapacity = 0;
     }
     slotCount = 0;
-    if (variables) {
-        for (const VariableMap::Entry& variable : *variables) {
-            release(*variable.value);
-            if (freeList)
-                freeList->ReturnCell(variable.value);
-            else
-                VarSlotPool_Return(variable.value);
-        }
-        if (variables->Capacity() <= SMALL_VARIABLE_MAP)
-            variables->Clear();
-        else
-            variables.reset();
-    }
+    if (!variables.WasNeverUsed()) variables.Clear(freeList);
     prototype = nullptr;
 }
 
 void WZObjectBase::FreeDeferred(GCFreeList& freeList) { FreeContents(&freeList); }
+
+namespace {
+
+void Empty(WZObjectBase& object) {
+    object.FreeContents();
+    if (object.objectKind == OBJECT_ARRAY) static_cast<RefDynamicArrayOfRValue&>(object).Clear();
+}
+
+} // namespace
 
 // The locals of a running function are no struct that anybody disposes of, whatever their names are.
 ScopedValue GC_FindDisposeFunction(WZObjectBase* object) {
@@ -142,11 +175,14 @@ void WZObjectBase::Dispose(WZObjectBase* object) {
     }
     GC_ForgetObject(object);
     object->DetachWeakRefs();
-    object->FreeContents();
-    if (MayBeUsedAgain(object))
-        object->prototype = std::exchange(Pools[object->objectKind], object);
-    else
+    Empty(*object);
+    if (!MayBeUsedAgain(object)) {
         delete object;
+        return;
+    }
+    Pool& pool = Pools[object->objectKind];
+    object->prototype = std::exchange(pool.first, object);
+    ++pool.count;
 }
 
 // --- what the collector thread hands back ---
@@ -159,21 +195,42 @@ void GCFreeList::Release(RValue& value) {
     value = RValue::Unset();
 }
 
-void GCFreeList::ReturnCell(RValue* cell) {
-    cell->pointer = firstCell;
-    firstCell = cell;
-    if (!lastCell) lastCell = cell;
-    ++cellCount;
+void GCFreeList::ReturnBlock(RValue* block) {
+    block->pointer = std::exchange(firstBlock, block);
+    if (!lastBlock) lastBlock = block;
+    ++blockCount;
+}
+
+void GCFreeList::ObjectChain::Add(WZObjectBase* object) {
+    object->prototype = std::exchange(first, object);
+    if (!last) last = object;
+    ++count;
 }
 
 void GCFreeList::DeleteObject(WZObjectBase* object) {
-    if (!MayBeUsedAgain(object)) {
+    if (MayBeUsedAgain(object))
+        objects[object->objectKind].Add(object);
+    else
         delete object;
-        return;
+}
+
+// The arrays among them stay as they are until the list is worked off, so their holders may still count them
+// down.
+[[gnu::flatten]] void GCFreeList::EmptyPooledKinds(std::vector<WZObjectBase*>& batch) {
+    constexpr size_t AHEAD = 8;
+    size_t left = 0;
+    for (size_t index = 0, count = batch.size(); index < count; ++index) {
+        if (index + AHEAD < count) Prefetch(batch[index + AHEAD], sizeof(WZObjectBase) + sizeof(RValue));
+        WZObjectBase* object = batch[index];
+        if (!Object_IsPooledKind(object->objectKind)) {
+            batch[left++] = object;
+            continue;
+        }
+        object->tableSlot = -1;
+        Empty(*object);
+        objects[object->objectKind].Add(object);
     }
-    ObjectChain& chain = objects[object->objectKind];
-    object->prototype = std::exchange(chain.first, object);
-    if (!chain.last) chain.last = object;
+    batch.resize(left);
 }
 
 void GCFreeList::WorkOff() {
@@ -184,13 +241,17 @@ void GCFreeList::WorkOff() {
 }
 
 void GCFreeList::ReturnMemory() {
-    if (firstCell) VarSlotPool_ReturnChain(firstCell, lastCell, cellCount);
-    firstCell = lastCell = nullptr;
-    cellCount = 0;
+    if (firstBlock) VarSlotPool_ReturnChain(firstBlock, lastBlock, blockCount);
+    firstBlock = lastBlock = nullptr;
+    blockCount = 0;
     for (int kind = 0; kind < OBJECT_KIND_COUNT; ++kind) {
-        ObjectChain& chain = objects[kind];
-        if (chain.first) chain.last->prototype = std::exchange(Pools[kind], chain.first);
-        chain = {};
+        if (!objects[kind].first) continue;
+        const ObjectChain chain = std::exchange(objects[kind], {});
+        Pool& pool = Pools[kind];
+        chain.last->prototype = std::exchange(pool.first, chain.first);
+        pool.count += chain.count;
+        while (!POOLS_ON && pool.first)
+            delete TakeFirst(pool);
     }
 }
 

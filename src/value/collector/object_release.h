@@ -12,20 +12,25 @@ class GCFreeList {
   public:
     // Takes over what the value holds, if its release touches a count or another object, and unsets it.
     void Release(RValue& value);
-    void ReturnCell(RValue* cell);
+    void ReturnBlock(RValue* block);         // of cells
     void DeleteObject(WZObjectBase* object); // an empty one, to be used again if it is of a plain kind
+    // On the main thread: empties and takes the objects of plain kinds, and leaves the others in the batch.
+    void EmptyPooledKinds(std::vector<WZObjectBase*>& batch);
 
     void WorkOff();      // on the main thread
     void ReturnMemory(); // the part of that which no game can notice
 
   private:
     std::vector<RValue> values;
-    RValue* firstCell = nullptr; // chained through their payloads
-    RValue* lastCell = nullptr;
-    int cellCount = 0;
+    RValue* firstBlock = nullptr; // chained through their payloads
+    RValue* lastBlock = nullptr;
+    int blockCount = 0;
     struct ObjectChain { // through their prototypes
         WZObjectBase* first = nullptr;
         WZObjectBase* last = nullptr;
+        int count = 0;
+
+        void Add(WZObjectBase* object);
     };
     ObjectChain objects[OBJECT_KIND_COUNT];
 };
@@ -35,7 +40,8 @@ void GC_StartThread();
 void GC_StopThread();
 
 constexpr bool Object_IsPooledKind(ObjectKind kind) {
-    return kind == OBJECT_STRUCT || kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
+    return kind == OBJECT_STRUCT || kind == OBJECT_ARRAY || kind == OBJECT_METHOD ||
+           kind == OBJECT_GETTER_SETTER || kind == OBJECT_ACCESSOR;
 }
 
 // Null unless an object that has not gone away lies there. Looks at all of them: for the debugger.
@@ -45,7 +51,7 @@ WZObjectBase* GC_FindObject(uint64_t address);
 
 // Objects that nobody can reach any more. FreeBatch hands them over; the next batch begins when the thread is
 // done with this one and its lists were worked off.
-void GC_AddToBatch(WZObjectBase* dead);
+std::vector<WZObjectBase*>& GC_Batch();
 void GC_FreeBatch(bool onThread);
 bool GC_ThreadIsBusy();
 void GC_WaitForThread();

@@ -5,32 +5,16 @@
 #include "core/consoles.h"
 #include "value/objects/script_object.h"
 
-int GCObjectTable::Add(WZObjectBase* object, int generation, bool needsCare) {
-    const auto note = static_cast<uint16_t>(generation | (needsCare ? CARE : 0));
-    ++count;
-    if (freeSlots.empty()) {
-        objects.push_back(object);
-        notes.push_back(note);
-        return Slots() - 1;
-    }
-    const int slot = freeSlots.back();
-    freeSlots.pop_back();
-    objects[slot] = object;
-    notes[slot] = note;
-    return slot;
+int GCObjectTable::AddSlot() {
+    objects.push_back(nullptr);
+    notes.push_back(0);
+    return Slots() - 1;
 }
 
 void GCObjectTable::Remove(int slot) {
     for (int generation = 0; notes[slot] & REMEMBERED_BY_ANY; ++generation)
         Forget(generation, slot);
     RemoveDead(slot);
-}
-
-void GCObjectTable::RemoveDead(int slot) {
-    rememberedRemoved |= (notes[slot] & REMEMBERED_BY_ANY) != 0;
-    objects[slot] = nullptr;
-    --count;
-    if (slot >= firstYoungSlot) (slot < cycleEnd ? heldSlots : freeSlots).push_back(slot);
 }
 
 void GCObjectTable::ForgetRemoved() {

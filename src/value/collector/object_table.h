@@ -19,10 +19,21 @@ constexpr int GC_OLDEST_GENERATION = GC_GENERATION_COUNT - 1;
 class GCObjectTable {
   public:
     // `needsCare`: the main thread has something to do for the object when it dies.
-    int Add(WZObjectBase* object, int generation, bool needsCare);
+    int Add(WZObjectBase* object, int generation, bool needsCare) {
+        const int slot = freeSlots.empty() ? AddSlot() : TakeFreeSlot();
+        objects[slot] = object;
+        notes[slot] = static_cast<uint16_t>(generation | (needsCare ? CARE : 0));
+        ++count;
+        return slot;
+    }
     void Remove(int slot); // also from the remembered sets
     // The same for many objects at once; the remembered sets wait until ForgetRemoved.
-    void RemoveDead(int slot);
+    void RemoveDead(int slot) {
+        rememberedRemoved |= (notes[slot] & REMEMBERED_BY_ANY) != 0;
+        objects[slot] = nullptr;
+        --count;
+        if (slot >= firstYoungSlot) (slot < cycleEnd ? heldSlots : freeSlots).push_back(slot);
+    }
     void ForgetRemoved();
 
     WZObjectBase* operator[](int slot) const { return objects[slot]; }
@@ -56,6 +67,12 @@ class GCObjectTable {
     static constexpr uint16_t REMEMBERED_BY_ANY = 0x1F0;
     static constexpr uint16_t RememberedBy(int generation) { return 0x10 << generation; }
 
+    int AddSlot();
+    int TakeFreeSlot() {
+        const int slot = freeSlots.back();
+        freeSlots.pop_back();
+        return slot;
+    }
     void AddRemembered(int generation, int slot);
     void Forget(int generation, int slot);
     void CloseGaps();

@@ -6,18 +6,12 @@
 #include "value/collector/collector_state.h"
 #include "value/collector/object_release.h"
 
-namespace {
-
-int BirthGeneration = 0;
-
-} // namespace
-
-void GC_SetBirthGeneration(int generation) { BirthGeneration = generation; }
-int GC_GetCurrentGeneration() { return BirthGeneration; }
+void GC_SetBirthGeneration(int generation) { Collector.birthGeneration = generation; }
+int GC_GetCurrentGeneration() { return Collector.birthGeneration; }
 
 void GC_RegisterObject(WZObjectBase* object) {
-    const bool isPlain = Object_IsPooledKind(object->objectKind) || object->objectKind == OBJECT_ARRAY;
-    object->tableSlot = Collector.table.Add(object, BirthGeneration, !isPlain);
+    const bool needsCare = !Object_IsPooledKind(object->objectKind);
+    object->tableSlot = Collector.table.Add(object, Collector.birthGeneration, needsCare);
 }
 
 void GC_ForgetObject(WZObjectBase* object) {

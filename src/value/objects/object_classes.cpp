@@ -190,7 +190,8 @@ void GCObjectContainer_Remove(WZObjectBase* object) {
     if (object->objectKind == OBJECT_INSTANCE) Instance_FreePhysicsBody(object);
     if (!ObjectContainer) return;
     object->flags &= ~OBJECT_ROOTED;
+    constexpr int FEWEST_MEMBERS = 8; // that there is room for
     auto& members = ObjectContainer->members;
     members.Remove(object);
-    if (members.Count() * 4 < members.Capacity()) members.Shrink(SMALL_VARIABLE_MAP);
+    if (members.Count() * 4 < members.Capacity()) members.Shrink(FEWEST_MEMBERS);
 }

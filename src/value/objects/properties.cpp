@@ -340,7 +340,7 @@ void JS_NewPlainObject(RValue& out) {
 }
 
 CScriptRef* JS_NewFunctionObject(CScriptRef::Routine routine, int length, bool constructor) {
-    auto* function = new CScriptRef();
+    CScriptRef* function = CScriptRef::Create();
     function->SetPrototype(MethodPrototype);
     function->className = "Function";
     function->UseDefaultHandlers();

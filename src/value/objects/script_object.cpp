@@ -20,7 +20,7 @@ RValue EmptyCell(uint32_t kind) {
 } // namespace
 
 WZObjectBase::WZObjectBase(ObjectKind kind, int slotCount, uint32_t defaultKind)
-    : objectKind(kind), slotCount(slotCount), defaultKind(defaultKind) {
+    : objectKind(kind), defaultKind(defaultKind), slotCount(slotCount) {
     GC_RegisterObject(this);
 }
 
@@ -36,23 +36,12 @@ WZObjectBase::~WZObjectBase() {
 
 RValue& WZObjectBase::GetOrAddVar(int id) {
     if (RValue* cell = FindVar(id)) return *cell;
-    if (!variables) variables.emplace(SMALL_VARIABLE_MAP);
-    RValue* cell = VarSlotPool_Alloc();
-    *cell = EmptyCell(defaultKind);
-    variables->Insert(id, cell);
-    if (id == Collector.disposeVariable) Collector.table.SetNeedsCare(tableSlot);
-    return *cell;
+    return AddVar(id, VariableNaming::COMPUTED) = EmptyCell(defaultKind);
 }
+
+void WZObjectBase::NoteDisposeMethod() { Collector.table.SetNeedsCare(tableSlot); }
 
 RValue& WZObjectBase::GetSlot(int id) { return slots && IsSlot(id) ? slots[id] : GetOrAddVar(id); }
-
-void WZObjectBase::RemoveVar(int id) {
-    RValue* cell = FindVar(id);
-    if (!cell) return;
-    variables->Remove(id);
-    RValue_Free(*cell);
-    VarSlotPool_Return(cell);
-}
 
 RValue& WZObjectBase::GetVarRef(int id) {
     RValue* cell = FindSlot(id);
@@ -128,7 +117,7 @@ RValue* WZObjectBase::FindVarByName(const char* name) {
 }
 
 bool WZObjectBase::HasVar(const char* name) const {
-    if (!variables) return false;
+    if (!Variables()) return false;
     const int id = FindVariableId(name);
     const RValue* cell = id < 0 ? nullptr : FindVar(id);
     return cell && RValue_GetKind(*cell) != VALUE_UNSET;

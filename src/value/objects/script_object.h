@@ -6,17 +6,17 @@
 
 #include <cstdint>
 #include <memory>
-#include <optional>
 #include <span>
 #include <vector>
 
 #include "core/memory_manager.h"
 #include "value/objects/property_accessor.h"
-#include "value/objects/variable_cells.h"
+#include "value/objects/variable_map.h"
 #include "value/rvalue.h"
 
 class CInstance;
 class CScript;
+class CScriptRef;
 class CWeakRef;
 class GCFreeList;
 
@@ -127,18 +127,20 @@ class WZObjectBase : public CInstanceBase {
     bool HasSlots() const { return slotCount > 0; }
     void AllocateSlots(int count);
     // The map of variables by id, in the order that game code sees; null while there are none.
-    const VariableMap* Variables() const { return variables ? &*variables : nullptr; }
-    void RemoveVar(int id);
+    const VariableMap* Variables() const { return variables.WasNeverUsed() ? nullptr : &variables; }
+    void RemoveVar(int id) { variables.Remove(id); }
 
     // From the map; null when missing.
-    RValue* FindVar(int id) const {
-        const VariableMap::Entry* entry = variables ? variables->Find(id) : nullptr;
-        return entry ? entry->value : nullptr;
-    }
+    RValue* FindVar(int id) const { return variables.Find(id); }
     // From the slot array or the map; null when missing.
     RValue* FindSlot(int id) const { return slots && IsSlot(id) ? &slots[id] : FindVar(id); }
     RValue& GetOrAddVar(int id); // as above, made when missing
     RValue& GetSlot(int id);
+    // For an id that the map lacks. The caller fills the cell.
+    RValue& AddVar(int id, VariableNaming naming) {
+        if (id == DisposeVariable) NoteDisposeMethod();
+        return *variables.Add(id, naming);
+    }
     // Stores into the slot array, which grows as needed.
     void GrowSlots(int index, const RValue& value);
 
@@ -173,9 +175,12 @@ class WZObjectBase : public CInstanceBase {
     void AddWeakRef(CWeakRef* reference);
     void RemoveWeakRef(CWeakRef* reference);
 
-    // The order keeps what the collector looks at together, and a plain object within 128 bytes.
+    // The id of "@@Dispose@@", once the collector has found that there is one.
+    static inline int DisposeVariable = -1;
+
+    // The order keeps what the interpreter and the collector look at together, and a plain object within 128
+    // bytes.
     WZObjectBase* prototype = nullptr; // set through SetPrototype
-    const char* className = nullptr;   // not owned
     uint16_t flags = OBJECT_EXTENSIBLE;
     ObjectKind objectKind;
 
@@ -183,9 +188,12 @@ class WZObjectBase : public CInstanceBase {
     int32_t tableSlot = -1;
     uint32_t markEpoch = 0;
 
+    uint32_t defaultKind;  // the kind of cells that a lookup makes
+    VariableMap variables; // gets new ones through AddVar
+
     int32_t slotCount = 0;
-    int32_t slotCapacity = 0; // of the slot array
-    uint32_t defaultKind;     // the kind of cells that a lookup makes
+    int32_t slotCapacity = 0;        // of the slot array
+    const char* className = nullptr; // not owned
 
     GetPropertyHandler getOwnProperty = nullptr;
     DeletePropertyHandler deleteProperty = nullptr;
@@ -194,20 +202,23 @@ class WZObjectBase : public CInstanceBase {
     using WeakRefs = std::vector<CWeakRef*>;
     std::unique_ptr<WeakRefs> weakRefs; // those that point here; null when there are none
 
+  protected:
+    // An emptied object of that kind, as its constructor leaves this class; null when there is none.
+    static WZObjectBase* TakeFromPool(ObjectKind kind);
+
   private:
     friend WZObjectBase* WZObjectBase_Alloc(int, uint32_t, ObjectKind, bool);
 
-    void Renew(int newSlotCount, uint32_t newDefaultKind);
     bool IsSlot(int id) const { return id >= 0 && id < slotCount; }
     void SetMember(const char* name, RValue value, uint32_t propertyFlags);
-
-    std::optional<VariableMap> variables;
+    void NoteDisposeMethod();
 };
 
 // A new object of class WZObjectBase, from the pool of its kind when there is one.
 WZObjectBase* WZObjectBase_Alloc(int slotCount, uint32_t defaultKind, ObjectKind kind, bool withSlotArray);
 void WZObjectBase_FreePools();
-// The same for at most so many microseconds. Answers how many of them are left.
+// The same for what the game seems not to need again, for at most so many microseconds. Answers how many of
+// them are left.
 int64_t WZObjectBase_FreePools(int64_t budget);
 
 // Structs with the class "Object" and the prototype that all of them share.
@@ -219,23 +230,25 @@ void Struct_ToString(RValue& result, CInstance* self, CInstance* other, int argc
 void Struct_ToStringWithPrototypes(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
 
 // A method value: a function, and what it is bound to. Exactly one of script, builtin and compiled is set.
-class CScriptRef : public WZObjectBase {
-  public:
-    CScriptRef() : WZObjectBase(OBJECT_METHOD) {}
-
-    bool GCMark(uint32_t* bitmap, int bitCount) override;
-
+struct MethodParts {
     using Routine = void (*)(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args);
 
     CScript* script = nullptr;
-    Routine builtin = nullptr;
-    CompiledRoutine compiled = nullptr;
     RValue scope = RValue::Unset();     // the struct that is the outer scope of the call's locals
     RValue boundSelf = RValue::Unset(); // an object: the self of every call
     WZObjectBase* statics = nullptr;    // the static variables, and the prototype of structs it builds
-    Routine construct = nullptr;        // what `new` calls on a function object
-    int (*instanceOf)(CScriptRef* function, const RValue& value) = nullptr;
     const char* functionName = nullptr; // not owned
+    Routine builtin = nullptr;
+    CompiledRoutine compiled = nullptr;
+    Routine construct = nullptr; // what `new` calls on a function object
+    int (*instanceOf)(CScriptRef* function, const RValue& value) = nullptr;
+};
+class CScriptRef final : public WZObjectBase, public MethodParts {
+  public:
+    CScriptRef() : WZObjectBase(OBJECT_METHOD) {}
+    static CScriptRef* Create(); // from the pool when there is one
+
+    bool GCMark(uint32_t* bitmap, int bitCount) override;
 };
 
 // Null when the value holds no method.

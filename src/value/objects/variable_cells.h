@@ -1,22 +1,47 @@
-// Where script objects keep their variables: a map from variable id to a cell, an RValue of its own. Cells
-// never move while the map grows, so compiled game code may hold on to them. They are taken and given back by
-// the main thread; the collector thread hands back whole chains of them through its GCFreeList.
+// The cells in which script objects keep their variables. They come in blocks that never move, so compiled
+// game code may hold on to a cell. Blocks are taken and given back by the main thread; the collector thread
+// hands back whole chains of them through its GCFreeList.
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
-#include "core/containers/robin_hood_map.h"
+#include "core/memory_manager.h"
 #include "value/rvalue.h"
 
-using VariableMap = CRobinHoodMap<int32_t, RValue*>;
+constexpr int CELLS_IN_BLOCK = 4; // one line of the processor's cache
 
-constexpr int SMALL_VARIABLE_MAP = 8; // what a map begins with, and the largest that an emptied object keeps
+namespace cells_detail {
+// Blocks that came back, chained through the payloads of their first cells. They are not given back to the
+// pool that they came from, which would have to look for their page each time.
+inline RValue* Returned = nullptr;
+inline int ReturnedCount = 0;
+RValue* NewBlock();
+} // namespace cells_detail
 
-// A cell with undefined contents: the caller fills it before anybody can read it.
-RValue* VarSlotPool_Alloc();
-// The cell must not hold a reference any more.
-void VarSlotPool_Return(RValue* cell);
-// Cells that are chained through their payloads.
-void VarSlotPool_ReturnChain(RValue* first, RValue* last, int count);
-// Bytes in cells that nobody uses.
+// A block with undefined contents: the caller fills each cell before anybody can read it.
+inline RValue* VarSlotPool_Alloc() {
+    using namespace cells_detail;
+    RValue* block = Returned;
+    if (!block) return NewBlock();
+    Returned = static_cast<RValue*>(block->pointer);
+    __builtin_prefetch(Returned, 1);
+    --ReturnedCount;
+    return block;
+}
+
+// Blocks that are chained in that way. Their cells must not hold references any more.
+inline void VarSlotPool_ReturnChain(RValue* first, RValue* last, [[maybe_unused]] int count) {
+#ifdef ZORVANE_BLOCK_POOLS
+    last->pointer = std::exchange(cells_detail::Returned, first);
+    cells_detail::ReturnedCount += count;
+#else
+    last->pointer = nullptr;
+    while (first)
+        MemoryManager_Free(std::exchange(first, static_cast<RValue*>(first->pointer)));
+#endif
+}
+inline void VarSlotPool_Return(RValue* block) { VarSlotPool_ReturnChain(block, block, 1); }
+
+// Bytes in blocks that nobody uses.
 int64_t VarSlotPool_FreeBytes();

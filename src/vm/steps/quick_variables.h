@@ -9,9 +9,7 @@
 
 // A variable of the object's own. The step remembers where the last object had it.
 inline RValue* VM_OwnCell(const WZObjectBase* object, int id, const VMStep* step) {
-    const VariableMap* variables = object && !object->slots ? object->Variables() : nullptr;
-    const VariableMap::Entry* entry = variables ? variables->FindAgain(id, step->place) : nullptr;
-    return entry ? entry->value : nullptr;
+    return object && !object->slots ? object->variables.FindAgain(id, step->place) : nullptr;
 }
 
 // A variable keeps its attributes, whatever is written into it.

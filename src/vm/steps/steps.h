@@ -105,9 +105,9 @@ struct VMStep {
     uint8_t flags;
     union {
         double number;
-        int64_t payload;       // of a constant, whose kind stands in `extra`
-        mutable int64_t place; // where the variable was in the last object
-        RefString* text;       // one of the function's constants
+        int64_t payload;        // of a constant, whose kind stands in `extra`
+        mutable uint32_t place; // where the variable was in the last object
+        RefString* text;        // one of the function's constants
         VMHandler handler;
         const struct VMBuiltinSite* builtin;
         struct VMCallSite* site;
