@@ -36,6 +36,14 @@ void Struct_NewValue(RValue& out) {
     GC_WriteBarrier(GC_GetOwner(), out.object);
 }
 
+WZObjectBase* Struct_NewFor(const CScriptRef& constructor) {
+    RValue value;
+    JS_NewPlainObject(value);
+    value.object->SetPrototype(constructor.statics);
+    if (constructor.functionName) value.object->className = constructor.functionName;
+    return value.object;
+}
+
 void Method_NewValue(RValue& out) {
     out = RValue::Object(CScriptRef::Create());
     GC_WriteBarrier(GC_GetOwner(), out.object);

@@ -9,6 +9,7 @@ class CCode;
 // Both need a value that holds nothing yet.
 void Struct_NewValue(RValue& out);
 void Method_NewValue(RValue& out);
+WZObjectBase* Struct_NewFor(const CScriptRef& constructor); // to fill
 
 // Makes a method value for a function id, bound to `self` unless that is null. A built-in function gives a
 // plain function object, which is never bound. False, with `out` undefined, when the id names nothing.

@@ -19,11 +19,13 @@
 #include "script/variables.h"
 #include "value/scoped_value.h"
 
+std::vector<std::unique_ptr<CScript>> script_detail::Scripts;
+using script_detail::Scripts;
+
 namespace {
 
 constexpr char SCRIPT_PREFIX[] = "zvl_Script_";
 
-std::vector<std::unique_ptr<CScript>> Scripts; // empty places are null
 // The last script of each name. Loading asks for every function that the game calls.
 std::unordered_map<std::string_view, int> IndexByName;
 // Run once. They stay, since the functions that they declare may be called later.
@@ -110,12 +112,6 @@ void Script_Free() {
     ForgetScripts();
     GlobalInitCode.clear();
     GameEndCode.clear();
-}
-
-int Script_Count() { return static_cast<int>(Scripts.size()); }
-
-CScript* Script_Get(int index) {
-    return index >= 0 && index < Script_Count() ? Scripts[index].get() : nullptr;
 }
 
 bool Script_Exists(int script) { return Script_Get(IndexOf(script)) != nullptr; }

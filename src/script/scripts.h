@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "script/link_record.h"
 
@@ -41,8 +42,14 @@ bool Script_Prepare();
 void Script_RunGameEndCode(); // what the game wants to run before it ends, once
 void Script_Free();
 
-int Script_Count();
-CScript* Script_Get(int index);
+namespace script_detail {
+extern std::vector<std::unique_ptr<CScript>> Scripts; // empty places are null
+}
+inline int Script_Count() { return static_cast<int>(script_detail::Scripts.size()); }
+inline CScript* Script_Get(int index) {
+    return static_cast<size_t>(index) < script_detail::Scripts.size() ? script_detail::Scripts[index].get()
+                                                                      : nullptr;
+}
 bool Script_Exists(int script);
 int Script_FindIndex(const char* storedName);
 // An id, or -1. Takes the bare name as well as the stored one.

@@ -4,6 +4,8 @@
 
 #include <cstddef>
 
+#include "value/arguments.h"
+
 // Resets within the scope, and the one at its end, release only what was allocated since it began.
 class ArgScratchScope {
   public:
@@ -13,12 +15,21 @@ class ArgScratchScope {
         size_t values = 0;
     };
 
-    ArgScratchScope();
-    ~ArgScratchScope();
+    // What is not in use holds nothing beyond what is protected already.
+    ArgScratchScope() {
+        if (wasInUse) Protect();
+    }
+    ~ArgScratchScope() {
+        Arg_ResetStringScratch();
+        if (wasInUse) Unprotect();
+    }
     ArgScratchScope(const ArgScratchScope&) = delete;
     ArgScratchScope& operator=(const ArgScratchScope&) = delete;
 
   private:
+    void Protect();
+    void Unprotect();
+
     Mark keptBefore;
-    bool wasInUse;
+    const bool wasInUse = argument_detail::ScratchInUse;
 };

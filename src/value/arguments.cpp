@@ -246,12 +246,12 @@ void argument_detail::ResetScratch() {
     Scratch.Reset();
 }
 
-ArgScratchScope::ArgScratchScope()
-    : keptBefore(std::exchange(Scratch.kept, Scratch.End())),
-      wasInUse(std::exchange(argument_detail::ScratchInUse, false)) {}
+void ArgScratchScope::Protect() {
+    keptBefore = std::exchange(Scratch.kept, Scratch.End());
+    argument_detail::ScratchInUse = false;
+}
 
-ArgScratchScope::~ArgScratchScope() {
-    Arg_ResetStringScratch();
+void ArgScratchScope::Unprotect() {
     Scratch.kept = keptBefore;
-    argument_detail::ScratchInUse = wasInUse;
+    argument_detail::ScratchInUse = true;
 }

@@ -5,7 +5,44 @@
 
 #include <algorithm>
 
+#include "script/builtin_functions.h"
+#include "value/arguments.h"
 #include "vm/frame.h"
+
+// What a built-in function changes while it runs, put back by whatever way it is left.
+class VMBuiltinCall {
+  public:
+    VMBuiltinCall(VMExecFrame& frame, const BuiltinFunction& function)
+        : chain(*frame.frameChain), functionBefore(CurrentBuiltin),
+          ownerBefore(CurrentArrayOwner), link{chain, function.name.c_str(), -1} {
+        CurrentBuiltin = &function;
+        chain = &link;
+    }
+    ~VMBuiltinCall() {
+        chain = link.next;
+        CurrentArrayOwner = ownerBefore;
+        CurrentBuiltin = functionBefore;
+        Arg_ResetStringScratch();
+    }
+    VMBuiltinCall(const VMBuiltinCall&) = delete;
+    VMBuiltinCall& operator=(const VMBuiltinCall&) = delete;
+
+  private:
+    CompiledFrame*& chain;
+    const BuiltinFunction* functionBefore;
+    int64_t ownerBefore;
+    CompiledFrame link;
+};
+
+// `place` holds nothing yet, and is a holder of its own afterwards.
+inline void VM_TakeArgument(VMCallRecord& record, const VMBuiltinSite::Argument& argument, RValue& place) {
+    RValue& given = argument.place.In(&record);
+    VM_CopyValue(place, given);
+    if (argument.isTaken)
+        given = RValue::Undefined(); // an error lets go of every intermediate value
+    else if (!VM_Share(place))
+        RValue_AddRef(place);
+}
 
 class VMBuiltinArguments {
   public:
@@ -17,15 +54,8 @@ class VMBuiltinArguments {
     VMBuiltinArguments(VMCallRecord& record, const VMBuiltinSite& site)
         : VMBuiltinArguments(static_cast<int>(site.arguments.size())) {
         RValue* place = values;
-        for (const VMBuiltinSite::Argument& argument : site.arguments) {
-            RValue& given = argument.place.In(&record);
-            VM_CopyValue(*place, given);
-            if (argument.isTaken)
-                given = RValue::Undefined(); // an error lets go of every intermediate value
-            else if (!VM_Share(*place))
-                RValue_AddRef(*place);
-            ++place;
-        }
+        for (const VMBuiltinSite::Argument& argument : site.arguments)
+            VM_TakeArgument(record, argument, *place++);
     }
     ~VMBuiltinArguments() {
         for (int index = 0; index < count; ++index) {

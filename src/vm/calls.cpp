@@ -20,6 +20,8 @@
 #include "vm/frame.h"
 #include "vm/interpreter.h"
 #include "vm/operators/operators.h"
+#include "vm/steps/quick_calls.h"
+#include "vm/steps/shortcuts.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
 
@@ -45,12 +47,7 @@ void PrepareExtras(VMCallRecord& record, const VMCallee& callee) {
         extras.ownsLocals = callee.ownsLocals || !callee.locals;
         extras.locals = callee.locals ? callee.locals : Locals_Create(std::max(GameCode.maxLocalCount, 1));
     }
-    if (callee.swapsPrototype && record.self) {
-        VMCallExtras& extras = record.Extras();
-        extras.heir = record.self;
-        extras.prototype = record.self->prototype;
-        record.self->SetPrototype(CCode_GetMethodPrototype(record.entry));
-    }
+    if (callee.swapsPrototype) VM_InheritStatics(record);
 }
 
 void ReleaseExtras(VMCallRecord& record) {
@@ -65,24 +62,27 @@ void ReleaseExtras(VMCallRecord& record) {
 
 void ReleaseValues(RValue* values, int count) {
     for (int i = 0; i < count; ++i)
-        RValue_Release(values[i]);
+        VM_Drop(values[i]);
 }
 
 } // namespace
 
+void VM_InheritStatics(VMCallRecord& record) {
+    if (!record.self) return;
+    VMCallExtras& extras = record.Extras();
+    extras.heir = record.self;
+    extras.prototype = record.self->prototype;
+    record.self->SetPrototype(CCode_GetMethodPrototype(record.entry));
+}
+
 VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValue* arguments,
                                int argumentCount) {
     const int missing = std::max(callee.function->argumentCount - argumentCount, 0);
-    RValue* moved = arguments - missing;
-    if (!VM_HasRoom(*callee.function, moved))
+    if (!VM_HasRoom(*callee.function, arguments - missing))
         VM_ReportStackOverflow(callee.entry ? callee.entry->Name() : "");
-    if (missing > 0) {
-        for (int index = 0; index < argumentCount; ++index)
-            VM_CopyValue(moved[index], arguments[index]);
-        std::fill(moved + argumentCount, moved + argumentCount + missing, RValue::Undefined());
-    }
+    VM_CompleteArguments(*callee.function, arguments, argumentCount);
     VMCallRecord& record = VM_PushRecord(frame, *callee.function, callee.entry, callee.self, callee.other,
-                                         moved, argumentCount + missing);
+                                         arguments, argumentCount);
     if (callee.function->localsInObject || callee.swapsPrototype) PrepareExtras(record, callee);
     return record;
 }
@@ -104,17 +104,28 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
         frame.finished = true; // the arguments go back to whoever gave them
         return;
     }
+    if (record.outer) { // which owned the arguments, and leaves its caller's array owner as it was
+        VM_MakeInnermost(frame, *record.caller);
+        record.outer->~VMOuterBuiltin();
+        ReleaseValues(record.arguments, record.argumentCount);
+        return;
+    }
     ReleaseValues(record.arguments, record.argumentCount);
     VM_MakeInnermost(frame, *record.caller);
     if (ProfilerEnabled) Profiler_Pop();
 }
 
-const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
     RValue& place = frame.record->Slot(step->b);
     RValue result;
     VM_CopyValue(result, place);
     place = RValue::Undefined();
     const bool keepsResult = step->flags & VMSTEP_KEEPS_RESULT;
+    VMOuterBuiltin* outer = frame.record->outer;
+    if (outer) {
+        if (!keepsResult) outer->SetScriptResult(result);
+        outer->MoveResultTo(result);
+    }
     VM_LeaveFunction(frame, nullptr);
     if (frame.finished) {
         if (frame.result && !keepsResult) {
@@ -124,19 +135,21 @@ const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
         return &VM_StopStep;
     }
     const VMStep* call = frame.record->step;
-    frame.record->Slot(call->a) = result;
+    if (outer) VM_ClaimArray(result);
+    VM_PutResult(*frame.record, call, result);
     return call + 1;
 }
 
-// What debugger code leaves on the stack is its answer.
+// What code leaves on the stack at its end is its answer to the engine. A debugger's code answers so.
 const VMStep* VM_KeepResultStep(VMExecFrame& frame, const VMStep* step) {
-    if (!frame.record->caller && frame.result) RValue_Assign(*frame.result, frame.record->Slot(step->b));
+    VMCallRecord& record = *frame.record;
+    if (record.outer) {
+        RValue copy = ScopedValue::CopyOf(record.Slot(step->b)).Take();
+        record.outer->SetScriptResult(copy);
+    } else if (!record.caller && frame.result) {
+        RValue_Assign(*frame.result, record.Slot(step->b));
+    }
     return step + 1;
-}
-
-ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
-    if (!isLastReader) return ScopedValue::CopyOf(record.Slot(slot));
-    return ScopedValue::Owning(std::exchange(record.Slot(slot), RValue::Undefined()));
 }
 
 // --- scripts ----------------------------------------------------------------------------------------------
@@ -193,15 +206,7 @@ const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
     const int count = ArgumentCount(step);
     const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
     const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step, count), count);
-
-    // The loop calls plain functions by itself from now on.
-    const VMCallRecord& record = *frame.record;
-    if (next == step + 1 || VM_TraceCalls) return next;
-    site.function = const_cast<VMFunction*>(record.function);
-    site.entry = record.entry;
-    site.generation = VM_CodeGeneration;
-    site.plain = !record.extras && count >= record.function->argumentCount &&
-                 !(record.entry->flags & CODE_CONSTRUCTOR);
+    if (!frame.traced) VM_AimAnew(site, script); // the loop calls it by itself from now on
     return next;
 }
 
@@ -215,36 +220,7 @@ const VMStep* VM_CallComputedStep(VMExecFrame& frame, const VMStep* step) {
 
 // --- built-in and extension functions ---------------------------------------------------------------------
 
-namespace {
-
-// What a built-in function changes while it runs, put back by whatever way it is left.
-class BuiltinCall {
-  public:
-    BuiltinCall(VMExecFrame& frame, const BuiltinFunction& function)
-        : frame(frame), functionBefore(CurrentBuiltin),
-          ownerBefore(CurrentArrayOwner), link{*frame.frameChain, function.name.c_str(), -1} {
-        CurrentBuiltin = &function;
-        *frame.frameChain = &link;
-    }
-    ~BuiltinCall() {
-        *frame.frameChain = link.next;
-        CurrentArrayOwner = ownerBefore;
-        CurrentBuiltin = functionBefore;
-        Arg_ResetStringScratch();
-    }
-    BuiltinCall(const BuiltinCall&) = delete;
-    BuiltinCall& operator=(const BuiltinCall&) = delete;
-
-  private:
-    VMExecFrame& frame;
-    const BuiltinFunction* functionBefore;
-    int64_t ownerBefore;
-    CompiledFrame link;
-};
-
-} // namespace
-
-[[gnu::flatten]] const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten, gnu::noinline]] const VMStep* VM_CallBuiltinStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const auto id = static_cast<uint32_t>(step->extra);
     ScopedValue result;
@@ -252,7 +228,7 @@ class BuiltinCall {
         const BuiltinFunction& function = BuiltinFunctions[id];
         ProfilerMark mark(PROFILER_BUILTIN, static_cast<int>(id));
         VMBuiltinArguments arguments(record, *step->builtin);
-        BuiltinCall call(frame, function);
+        VMBuiltinCall call(frame, function);
         function.routine(result, Object_AsCaller(record.self), Object_AsCaller(record.other),
                          arguments.Count(), arguments.Values());
     } else {
@@ -340,38 +316,9 @@ const VMStep* CallMethodScript(VMExecFrame& frame, const VMStep* step, const CSc
     return CallScript(frame, step, method.script, callee, arguments, count);
 }
 
-// The script behind a method or a number, where nothing but self depends on which of them it is.
-const CScript* PlainScriptOf(const RValue& callee, const CScriptRef* method) {
-    if (method) return method->Variables() || method->scope.kind == VALUE_OBJECT ? nullptr : method->script;
-    const int id = callee.kind == VALUE_REAL ? Real_ToInt32(callee.real) : 0;
-    const CScript* script = id >= FIRST_SCRIPT_ID ? Script_Get(id - FIRST_SCRIPT_ID) : nullptr;
-    return script && script->statics ? script : nullptr; // the first binding names them
-}
-
 } // namespace
 
-[[gnu::flatten]] const VMStep* VM_QuickCallValueStep(VMExecFrame& frame, const VMStep* step) {
-    VMCallRecord& record = *frame.record;
-    RValue* values = &record.Slot(step->b);
-    const RValue &callee = values[0], &given = values[1];
-    const CScriptRef* method = RValue_GetMethod(callee);
-    const CScript* script = PlainScriptOf(callee, method);
-    CCode* entry = script ? script->code.get() : nullptr;
-    const VMFunction* function = entry && entry->buffer ? entry->buffer->usualForm : nullptr;
-    const int count = ArgumentCount(step);
-    if (!function || function->localsInObject || count < function->argumentCount ||
-        entry->flags & CODE_CONSTRUCTOR || frame.traced || ProfilerEnabled || VM_TraceCalls)
-        return VM_CallValueStep(frame, step);
-
-    const bool isBound = method && method->boundSelf.kind == VALUE_OBJECT && method->boundSelf.object;
-    const bool hasSelf =
-        isBound ? !VM_IsOneOf(given, VM_COUNTED) : given.kind == VALUE_OBJECT && given.object;
-    if (!hasSelf || !VM_HasRoom(*function, values + 2)) return VM_CallValueStep(frame, step);
-    WZObjectBase* self = isBound ? method->boundSelf.object : given.object;
-    return VM_PushRecord(frame, *function, entry, self, record.other, values + 2, count).step;
-}
-
-[[gnu::noinline]] const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
+const VMStep* VM_CallValueStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     RValue* values = &record.Slot(step->b);
     ScopedValue callee = ScopedValue::Owning(values[0]), self = ScopedValue::Owning(values[1]);

@@ -212,6 +212,7 @@ void VMFunction::Clear() {
     localIds.clear();
     sites.clear();
     builtinSites.clear();
+    jumpTables.clear();
     damages.clear();
 }
 

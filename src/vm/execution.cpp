@@ -96,7 +96,7 @@ VMRun::VMRun(RValue* result, int argumentCount, RValue* arguments)
       ownerBefore(CurrentArrayOwner) {
     frame.caller = VM_CurrentFrame;
     frame.result = result;
-    frame.frameChain = &Frame_Chain();
+    frame.frameChain = frame.caller ? frame.caller->frameChain : &Frame_Chain();
     frame.traced = Debug_IsConnected();
 }
 

@@ -15,8 +15,24 @@
 #include "vm/steps/quick_values.h"
 #include "vm/steps/steps.h"
 
+class VMOuterBuiltin;
+
+// Base of what some functions make with `new` on every call.
+template<class Record> class VMRecycled {
+#ifdef ZORVANE_BLOCK_POOLS
+  public:
+    static void* operator new(size_t size) {
+        return spare ? std::exchange(spare, *static_cast<void**>(spare)) : ::operator new(size);
+    }
+    static void operator delete(void* block) { *static_cast<void**>(block) = std::exchange(spare, block); }
+
+  private:
+    static inline void* spare = nullptr; // chained through their first bytes
+#endif
+};
+
 // An open try block.
-struct VMTryRecord {
+struct VMTryRecord : VMRecycled<VMTryRecord> {
     VMTryRecord* outer;
     WZObjectBase* self; // with-blocks inside change both
     WZObjectBase* other;
@@ -34,7 +50,7 @@ struct VMWaitingException {
 };
 
 // What only some functions need.
-struct VMCallExtras {
+struct VMCallExtras : VMRecycled<VMCallExtras> {
     VMTryRecord* tries = nullptr;
     std::vector<VMWaitingException> waiting;
     WZObjectBase* locals = nullptr; // the struct that holds them, for functions that need one
@@ -55,8 +71,9 @@ struct alignas(16) VMCallRecord {
     const VMStep* step; // that runs, or that called the next function
     WZObjectBase* self;
     WZObjectBase* other;
-    CCode* entry;         // null for a debugger's code
-    VMCallExtras* extras; // null for most
+    CCode* entry;          // null for a debugger's code
+    VMCallExtras* extras;  // null for most
+    VMOuterBuiltin* outer; // the built-in function between it and its caller; null for most
 
     RValue* Slots() { return reinterpret_cast<RValue*>(this); }
     // A place as steps name it, in halves of a value: the processor adds those without extra work.
@@ -117,6 +134,16 @@ VMCallRecord& VM_EnterFunction(VMExecFrame& frame, const VMCallee& callee, RValu
 inline bool VM_HasRoom(const VMFunction& function, const RValue* arguments) {
     return arguments - VM_RECORD_SLOTS - function.slotCount >= VM_Stack.low;
 }
+inline void VM_CompleteArguments(const VMFunction& function, RValue*& arguments, int& count) {
+    const int missing = function.argumentCount - count;
+    if (missing <= 0) [[likely]]
+        return;
+    arguments -= missing;
+    for (int index = 0; index < count; ++index)
+        VM_CopyValue(arguments[index], arguments[index + missing]);
+    while (count < function.argumentCount)
+        arguments[count++] = RValue::Undefined();
+}
 inline void VM_MakeInnermost(VMExecFrame& frame, VMCallRecord& record) {
     frame.record = &record;
     VM_ArgumentArea = record.arguments;
@@ -135,12 +162,15 @@ inline VMCallRecord& VM_PushRecord(VMExecFrame& frame, const VMFunction& functio
                                                                   .self = self,
                                                                   .other = other,
                                                                   .entry = entry,
-                                                                  .extras = nullptr};
+                                                                  .extras = nullptr,
+                                                                  .outer = nullptr};
     for (int local = function.localCount; local > 0; --local)
         record->Slots()[-local].kind = VALUE_UNSET;
     VM_MakeInnermost(frame, *record);
     return *record;
 }
+// Makes self inherit from the statics of the function that was just entered, until it is left.
+void VM_InheritStatics(VMCallRecord& record);
 // Lets go of the intermediate values that exist while the step runs, from that slot downwards.
 void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot);
 // Lets go of everything that the innermost function holds. `abandoned` is null when it returned, else the
@@ -156,7 +186,10 @@ inline VMFunction* VM_FunctionOf(CCode& entry, const WZObjectBase* locals, bool 
 }
 
 // The value in a slot, taken out of it when the step is its last reader.
-ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader);
+inline ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
+    if (!isLastReader) return ScopedValue::CopyOf(record.Slot(slot));
+    return ScopedValue::Owning(std::exchange(record.Slot(slot), RValue::Undefined()));
+}
 // Puts a value that is counted already into a, be that an intermediate value or a variable.
 inline void VM_PutResult(VMCallRecord& record, const VMStep* step, const RValue& value) {
     RValue& place = record.Slot(step->a);

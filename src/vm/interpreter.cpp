@@ -9,6 +9,7 @@
 #include "vm/decoded_code.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
+#include "vm/steps/quick_calls.h"
 #include "vm/steps/quick_variables.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
@@ -124,7 +125,7 @@ L_STOP:
 L_LOAD_LOCAL:
     VM_Drop(SLOT(a));
 L_LOAD:
-    SLOT(a) = {{.int64 = step->payload}, 0, static_cast<uint32_t>(step->extra)};
+    VM_PutValue(SLOT(a), step->payload, 0, static_cast<uint32_t>(step->extra));
     NEXT;
 L_LOAD_TEXT:
     step->text->AddRef();
@@ -204,6 +205,15 @@ L_COMPARE_REALS : {
 }
 L_COMPARE:
     HAND_TO(VM_CompareStep);
+L_IS_NULLISH : {
+    const uint32_t kind = RValue_GetKind(SLOT(b));
+    SLOT(a) = RValue::Bool(kind == VALUE_UNDEFINED || (kind == VALUE_PTR && !SLOT(b).pointer));
+    NEXT;
+}
+L_IS_STATIC_READY:
+    if (!VM_OwnCell(VM_StaticsOf(*RECORD), STATICS_READY_VARIABLE, step)) HAND_TO(VM_IsStaticReadyStep);
+    SLOT(a) = RValue::Bool(true);
+    NEXT;
 
     // --- jumps ---
 
@@ -249,29 +259,64 @@ L_JUMP_NOT_EQUAL_TEXT : {
     if (HAS(FREES_B)) VM_Drop(SLOT(b));
     JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL_TEXT));
 }
-jump_on_equality:
+jump_on_equality : { // first what walks along links ask
+    const RValue &left = SLOT(b), &right = SLOT(c);
+    const bool waitsForEqual = step->kind == VMStepKind::JUMP_EQUAL;
+    if (right.kind == VALUE_UNDEFINED) {
+        if (left.kind == VALUE_OBJECT || left.kind == VALUE_REAL) JUMP_IF(!waitsForEqual);
+        if (left.kind == VALUE_UNDEFINED && left.int32 == right.int32) JUMP_IF(waitsForEqual);
+    } else if (left.kind == VALUE_OBJECT && right.kind == VALUE_OBJECT) {
+        JUMP_IF((left.object == right.object) == waitsForEqual);
+    }
     JUMP_BY(VM_QuickJumpEqualStep);
+}
+L_JUMP_BY_TABLE : {
+    const VMJumpTable& table = *step->table;
+    double number;
+    if (!Quick_GetNumber(SLOT(b), number) || !(Math_Epsilon >= 0 && Math_Epsilon < 1)) NEXT;
+    const int32_t whole = Real_ToInt32(number);
+    const auto place = static_cast<uint64_t>(int64_t{whole} - table.first);
+    if (whole != number || place >= table.distances.size()) NEXT;
+    step += table.distances[place];
+    if (--BranchesUntilPump == 0) goto pump;
+    goto * step->label;
+}
 L_JUMP_COMPARED:
     JUMP_BY(VM_JumpComparedStep);
 
     // --- calls ---
 
+#define ENTER(record)                                                                                        \
+    do {                                                                                                     \
+        slots = (record)->Slots();                                                                           \
+        step = step->site->firstStep;                                                                        \
+        goto * step->label;                                                                                  \
+    } while (0)
 L_CALL_SCRIPT : {
     const VMCallSite& site = *step->site;
-    RValue* arguments = &SLOT(a) + 1 - step->extra;
-    VMFunction* function = site.function;
-    if (site.generation != VM_CodeGeneration || !site.plain || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
-    if (!VM_HasRoom(*function, arguments)) HAND_TO(VM_CallScriptStep);
+    if (site.generation != VM_CodeGeneration || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
     RECORD->step = step;
-    slots = VM_PushRecord(frame, *function, site.entry, RECORD->self, RECORD->other, arguments, step->extra)
-                .Slots();
-    step = function->steps.data();
-    goto * step->label;
+    VMCallRecord* callee =
+        VM_EnterQuickly(frame, site, RECORD->self, RECORD->other, &SLOT(a) + 1 - step->extra, step->extra);
+    if (!callee) HAND_TO(VM_CallScriptStep);
+    if (!site.plain) VM_InheritStatics(*callee);
+    ENTER(callee);
 }
+L_CALL_VALUE : {
+    if (ProfilerEnabled || frame.traced) HAND_TO(VM_CallValueStep);
+    RECORD->step = step;
+    VMCallRecord* callee = VM_EnterValue(frame, *RECORD, *step->site, &SLOT(b), step->extra);
+    if (!callee) HAND_TO(VM_CallValueStep);
+    ENTER(callee);
+}
+#undef ENTER
+L_CALL_SHORTCUT:
+    if (ProfilerEnabled) goto L_CALL_BUILTIN;
+    HAND_TO(step->builtin->shortcut);
 L_RETURN : {
     VMCallRecord* record = RECORD;
     VMCallRecord* caller = record->caller;
-    if (!caller || record->extras || SLOT(b).kind == VALUE_UNSET || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    if (!caller || record->extras || record->outer || ProfilerEnabled) HAND_TO(VM_ReturnStep);
     RValue result;
     VM_CopyValue(result, SLOT(b));
     SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
@@ -361,9 +406,9 @@ L_SET_OWNER:
 
     // --- variables of objects ---
 
-#define GET_MEMBER(NAME, OBJECT)                                                                             \
+#define GET_MEMBER(NAME, OBJECT, FIND)                                                                       \
     L_##NAME : {                                                                                             \
-        const RValue* cell = VM_OwnCell(OBJECT, step->extra, step);                                          \
+        const RValue* cell = FIND(OBJECT, step->extra, step);                                                \
         if (!cell || !VM_ShareStored(*cell)) HAND_TO(VM_QuickGetMemberStep);                                 \
         ANSWER(*cell);                                                                                       \
     }
@@ -374,14 +419,28 @@ L_SET_OWNER:
         if (!cell || !VM_SetCell(object, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_QuickSetMemberStep);      \
         NEXT;                                                                                                \
     }
-    GET_MEMBER(GET_MEMBER, ObjectIn(SLOT(b)))
-    GET_MEMBER(GET_SELF_MEMBER, RECORD->self)
-    GET_MEMBER(GET_GLOBAL, GlobalObject)
+    GET_MEMBER(GET_MEMBER, ObjectIn(SLOT(b)), VM_OwnOrInheritedCell)
+    GET_MEMBER(GET_SELF_MEMBER, RECORD->self, VM_OwnOrInheritedCell)
+    GET_MEMBER(GET_OTHER_MEMBER, RECORD->other, VM_OwnCell)
+    GET_MEMBER(GET_GLOBAL, GlobalObject, VM_OwnCell)
+    GET_MEMBER(GET_STATIC, VM_StaticsOf(*RECORD), VM_OwnCell)
     SET_MEMBER(SET_MEMBER, ObjectIn(SLOT(b)))
-    SET_MEMBER(SET_SELF_MEMBER, RECORD->self)
+    SET_MEMBER(SET_OTHER_MEMBER, RECORD->other)
     SET_MEMBER(SET_GLOBAL, GlobalObject)
+    SET_MEMBER(SET_STATIC, VM_StaticsOf(*RECORD))
 #undef GET_MEMBER
 #undef SET_MEMBER
+L_SET_SELF_MEMBER : { // which is how constructors and Create events make variables
+    WZObjectBase* self = RECORD->self;
+    if (!self || self->slots || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);
+    if (RValue* cell = VM_FindCell(self->variables, step->extra, step)) {
+        if (!VM_SetCell(self, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetMemberStep);
+        NEXT;
+    }
+    RECORD->step = step; // memory can run out
+    if (!VM_AddVariable(self, step->extra, SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetMemberStep);
+    NEXT;
+}
 L_GET_SELF_BUILTIN : {
     if (!VM_IsInstance(RECORD->self)) goto L_GET_SELF_MEMBER;
     RECORD->step = step;
@@ -395,6 +454,16 @@ L_SET_SELF_BUILTIN:
     if (VariableWriteGuard > 0 || !VM_SetBuiltin(RECORD->self, step->extra, SLOT(a)))
         HAND_TO(VM_SetMemberStep);
     NEXT;
+L_GET_ARGUMENT : {
+    const int64_t number = step->b ? VM_PlainIndex(SLOT(b)) : step->place;
+    if (number < 0 || number > INT32_MAX) HAND_TO(VM_ReadVariableStep);
+    if (number >= RECORD->argumentCount) ANSWER(RValue::Undefined());
+    const RValue& argument = RECORD->arguments[number];
+    if (!VM_ShareStored(argument)) HAND_TO(VM_ReadVariableStep);
+    ANSWER(argument);
+}
+L_GET_ARGUMENT_COUNT:
+    ANSWER(RValue::Real(RECORD->argumentCount));
 L_GET_VARIABLE:
     HAND_TO(VM_QuickGetVariableStep);
 L_SET_VARIABLE:

@@ -13,10 +13,13 @@
 // descendants' instances too, then those on the pending lists whose own object it is. `out` comes in empty.
 void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out);
 
+WZObjectBase* Instance_ActiveById(int target); // that one instance, for an id
+
 // The first object that a target names (self, other, all, global, an object, an instance), or null.
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target);
 // The first one that a read by target takes: by id any that is not destroyed. Null when there is none.
 WZObjectBase* Instance_FirstLive(int target);
+WZObjectBase* Instance_OnlyLive(int target); // the same, but null also when there are more
 const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
 
 // --- object: built-in variables

@@ -82,6 +82,14 @@ bool EnterTarget(VMCallRecord& record, Block& block, int target) {
     }
     if (target < 0 && target != VMKIND_ALL) return false;
 
+    if (target >= VM_FIRST_INSTANCE_ID) {
+        WZObjectBase* instance = Instance_ActiveById(target);
+        if (!instance) return false;
+        record.self = instance;
+        record.other = outerSelf;
+        return true;
+    }
+
     // Kept for its memory. Visiting copies what it needs, since the block may contain others.
     static std::vector<WZObjectBase*> instances;
     instances.clear();
@@ -105,6 +113,7 @@ bool EnterValue(VMCallRecord& record, Block& block, const RValue& value) {
         EnterStruct(record, block, value.object);
         return true;
     case VALUE_REAL:
+        return EnterTarget(record, block, Real_ToInt32(value.real));
     case VALUE_STRING:
     case VALUE_INT32:
     case VALUE_INT64:
@@ -121,7 +130,7 @@ bool EnterValue(VMCallRecord& record, Block& block, const RValue& value) {
 } // namespace
 
 // Jumps to the end of the block when there is nothing to visit.
-const VMStep* VM_PushEnvStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* VM_PushEnvStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const ScopedValue target = VM_TakeOperand(record, step->b, step->flags & VMSTEP_FREES_B);
     Block block(record, step->a);
@@ -136,7 +145,7 @@ const VMStep* VM_PushEnvStep(VMExecFrame& frame, const VMStep* step) {
 }
 
 // Jumps back to the beginning of the block while there are more instances.
-const VMStep* VM_PopEnvStep(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* VM_PopEnvStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     Block block(record, step->a);
     if (WZObjectBase* next = TakeNext(block)) {

@@ -136,6 +136,25 @@ inline Statement For(const Place& counter, const Expression& from, const Express
            If(counter < below, {Joined(body), Increase(counter, 1), "b " + next + "\n"});
 }
 
+inline Statement Try(const Statements& body, const Place& caught, const Statements& handler) {
+    const std::string onCatch = NewLabel(), end = NewLabel(), unhook = Do(Call("@@try_unhook@@"));
+    return Do(Call("@@try_hook@@", {{"push.i position " + onCatch + "\n", 'i'}, -1})) + Joined(body) +
+           unhook + "b " + end + "\n" + onCatch + ":\n" + caught.store + unhook + Joined(handler) +
+           Do(Call("@@finish_catch@@")) + end + ":\n";
+}
+
+// No case runs on into the next.
+inline Statement Switch(const Expression& value, const std::vector<std::pair<Expression, Statement>>& cases) {
+    const std::string end = NewLabel();
+    std::string comparisons, bodies;
+    for (const auto& [key, body] : cases) {
+        const std::string label = NewLabel();
+        comparisons += Equal({"dup.v\n", 'v'}, key).code + "bt " + label + "\n";
+        bodies += "b " + end + "\n" + label + ":\n" + body;
+    }
+    return value.As('v') + comparisons + bodies + end + ":\npopz.v\n";
+}
+
 inline Statement With(const std::string& object, const Statements& body) {
     const std::string each = NewLabel(), end = NewLabel();
     return "push.i " + object + "\npushenv " + end + "\n" + each + ":\n" + Joined(body) + end + ":\npopenv " +

@@ -168,6 +168,18 @@ WZObjectBase* Instance_FirstLive(int target) {
     return first;
 }
 
+[[gnu::flatten]] WZObjectBase* Instance_OnlyLive(int target) {
+    WZObjectBase* only = nullptr;
+    VisitTarget(
+        target, [=](const CInstance& instance) { return Instance_IsOfTarget(instance, target); },
+        [&](CInstance* instance) {
+            if (!IsReachable(*instance, target)) return true;
+            only = only ? nullptr : instance;
+            return only != nullptr;
+        });
+    return only;
+}
+
 bool Instance_CollectLive(int target, std::vector<WZObjectBase*>& out) {
     bool found = target == TARGET_ALL && !CurrentInstances; // without a room there is nobody to miss
     VisitTarget(

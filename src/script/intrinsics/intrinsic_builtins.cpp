@@ -70,20 +70,20 @@ RValue FindConstructor(const RValue& named) {
 }
 
 void NewZVLObject(RValue& result, CInstance*, CInstance* other, int argc, RValue* args) {
-    JS_NewPlainObject(result);
-    WZObjectBase* object = result.object;
     if (RValue_GetKind(args[0]) == VALUE_UNSET) {
+        JS_NewPlainObject(result);
         Exception_ThrowReferenceError("Trying to find a constructor which does not exist");
         return;
     }
     const RValue constructor = FindConstructor(args[0]);
     CScriptRef* method = RValue_GetMethod(constructor);
     if (!method) {
+        JS_NewPlainObject(result);
         Error_Raise("Trying to construct something that isn't a function");
         return;
     }
-    object->SetPrototype(method->statics);
-    if (method->functionName) object->className = method->functionName;
+    WZObjectBase* object = Struct_NewFor(*method);
+    result = RValue::Object(object);
     if (!(method->flags & OBJECT_CONSTRUCTOR)) Error_Raise("target function for 'new' must be a constructor");
 
     // The new struct is self, whatever the function is bound to otherwise.

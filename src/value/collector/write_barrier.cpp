@@ -31,8 +31,9 @@ void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
     if (!container || !value) return;
     if (!(value->flags & OBJECT_REFERENCED)) value->flags |= OBJECT_REFERENCED; // most have it
     GCObjectTable& table = Collector.table;
-    const int valueGeneration = table.GenerationOf(value->tableSlot);
     const int containerGeneration = table.GenerationOf(container->tableSlot);
+    if (containerGeneration == 0 && !Collector.running) return;
+    const int valueGeneration = table.GenerationOf(value->tableSlot);
     const bool isYounger = valueGeneration < containerGeneration;
     if (Collector.running && value->markEpoch != Collector.epoch && Collector.InRange(value)) {
         // The cycle won't look at this container any more, or never would have.

@@ -4,6 +4,7 @@
 // code.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -40,6 +41,14 @@ inline void VM_CopyValue(RValue& place, const RValue& value) {
     memcpy(&halves[1], &value.flags, sizeof(uint64_t));
     memcpy(&place.int64, &halves[0], sizeof(uint64_t));
     memcpy(&place.flags, &halves[1], sizeof(uint64_t));
+}
+
+// Writes a value by those halves.
+inline void VM_PutValue(RValue& place, int64_t payload, uint32_t flags, uint32_t kind) {
+    static_assert(std::endian::native == std::endian::little);
+    const uint64_t half = uint64_t{kind} << 32 | flags;
+    place.int64 = payload;
+    memcpy(&place.flags, &half, sizeof(half));
 }
 
 // An array without an owner becomes that of the first code that handles it.
@@ -104,13 +113,18 @@ inline bool VM_MakeWay(WZObjectBase* container, RValue& cell, const RValue& valu
 
 // --- array elements ---
 
+// -1 for one that would have to be converted.
+inline int64_t VM_PlainIndex(const RValue& index) {
+    return index.kind == VALUE_REAL    ? Real_ToInt64(index.real)
+           : index.kind == VALUE_INT32 ? index.int32
+           : index.kind == VALUE_INT64 ? index.int64
+                                       : -1;
+}
+
 inline RValue* VM_Element(const RValue& container, const RValue& index) {
     if (!VM_IsArray(container)) return nullptr;
     const RefDynamicArrayOfRValue& array = *container.array;
-    const int64_t place = index.kind == VALUE_REAL    ? Real_ToInt64(index.real)
-                          : index.kind == VALUE_INT32 ? index.int32
-                          : index.kind == VALUE_INT64 ? index.int64
-                                                      : -1;
+    const int64_t place = VM_PlainIndex(index);
     const bool exists = static_cast<uint64_t>(place) < static_cast<uint32_t>(array.length);
     return exists && array.owner != 0 ? &array.items[place] : nullptr;
 }

@@ -14,7 +14,7 @@ WZObjectBase* VM_FindOwner(const VMCallRecord& record, int kind, int id, const R
     case VMKIND_GLOBAL:
         return GlobalObject;
     case VMKIND_STATIC:
-        return record.entry ? record.entry->statics : nullptr;
+        return VM_StaticsOf(record);
     case VMKIND_BUILTIN: {
         const bool isOfTheGame = id >= BuiltIn_InstanceVarCount && id < BUILTIN_VARIABLE_LIMIT;
         return isOfTheGame || Variable_IsGlobalMarked(id) ? nullptr : record.self;
@@ -22,9 +22,9 @@ WZObjectBase* VM_FindOwner(const VMCallRecord& record, int kind, int id, const R
     case VMKIND_VALUE:
         if (target.kind == VALUE_OBJECT) return target.object;
         kind = target.kind == VALUE_REAL ? Real_ToInt32(target.real) : VMKIND_NONE;
-        [[fallthrough]];
-    default: // a write to an object goes to all of its instances
         return kind >= VM_FIRST_INSTANCE_ID ? Instance_FirstLive(kind) : nullptr;
+    default: // a write to an object goes to all of its instances
+        return kind >= 0 ? Instance_OnlyLive(kind) : nullptr;
     }
 }
 
@@ -55,17 +55,6 @@ bool Read(VMCallRecord& record, const VMStep* step, int id, const RValue& target
     return true;
 }
 
-bool AddVariable(WZObjectBase* object, int id, const RValue& value, bool isTaken) {
-    const bool mayHaveSetter = object->prototype && object->prototype->FindSlot(id);
-    if (mayHaveSetter || object->slots || object->defaultKind != VALUE_UNSET) return false;
-    RValue& cell = object->GetOrAddVar(id);
-    if (!VM_Admit(object, value, isTaken)) return false; // the careful step takes the cell as it is
-    cell.int64 = value.int64;
-    cell.flags = PROPERTY_NORMAL;
-    cell.kind = value.kind;
-    return true;
-}
-
 bool Write(VMCallRecord& record, const VMStep* step, int id, const RValue& target) {
     const int kind = static_cast<int>(step->word);
     WZObjectBase* object = VM_FindOwner(record, kind, id, target);
@@ -74,7 +63,7 @@ bool Write(VMCallRecord& record, const VMStep* step, int id, const RValue& targe
     const bool isTaken = step->flags & VMSTEP_FREES_A;
     if (IsBuiltIn(object, id)) return VM_SetBuiltin(object, id, value);
     if (RValue* cell = VM_OwnCell(object, id, step)) return VM_SetCell(object, *cell, value, isTaken);
-    return Inherits(kind) && AddVariable(object, id, value, isTaken);
+    return Inherits(kind) && !object->slots && VM_AddVariable(object, id, value, isTaken);
 }
 
 } // namespace

@@ -7,16 +7,51 @@
 #include "vm/steps/variable_access.h"
 #include "vm/upcalls.h"
 
-// A variable of the object's own. The step remembers where the last object had it.
+// The step remembers where the last object had its variable.
+inline RValue* VM_FindCell(const VariableMap& variables, int id, const VMStep* step) {
+    if (variables.HasAt(id, step->place)) [[likely]] {
+        RValue* cell = variables.Cell(step->place);
+        if (!cell) __builtin_unreachable(); // which saves every caller a test
+        return cell;
+    }
+    return variables.FindAgain(id, step->place);
+}
+
 inline RValue* VM_OwnCell(const WZObjectBase* object, int id, const VMStep* step) {
-    return object && !object->slots ? object->variables.FindAgain(id, step->place) : nullptr;
+    if (!object || object->slots) [[unlikely]]
+        return nullptr;
+    return VM_FindCell(object->variables, id, step);
+}
+
+// Or one of the statics of a struct. What instances have built in would come before theirs.
+inline RValue* VM_OwnOrInheritedCell(const WZObjectBase* object, int id, const VMStep* step) {
+    if (!object || object->slots) [[unlikely]]
+        return nullptr;
+    if (RValue* cell = VM_FindCell(object->variables, id, step)) return cell;
+    return object->objectKind == OBJECT_STRUCT ? VM_OwnCell(object->prototype, id, step) : nullptr;
+}
+
+inline WZObjectBase* VM_StaticsOf(const VMCallRecord& record) {
+    return record.entry ? record.entry->statics : nullptr;
+}
+
+// For an object without a slot array that lacks the variable.
+inline bool VM_AddVariable(WZObjectBase* object, int id, const RValue& value, bool isTaken) {
+    const bool mayHaveSetter = object->prototype && object->prototype->FindSlot(id);
+    if (mayHaveSetter || object->defaultKind != VALUE_UNSET) return false;
+    RValue& cell = object->AddVar(id, VariableNaming::IN_CODE);
+    if (!VM_IsOneOf(value, VM_PLAIN_TO_STORE)) {
+        cell = RValue::Unset();
+        if (!VM_Admit(object, value, isTaken)) return false; // the careful step takes the cell as it is
+    }
+    VM_PutValue(cell, value.int64, PROPERTY_NORMAL, value.kind);
+    return true;
 }
 
 // A variable keeps its attributes, whatever is written into it.
 inline bool VM_SetCell(WZObjectBase* object, RValue& cell, const RValue& value, bool isTaken) {
     if (!VM_MakeWay(object, cell, value, isTaken)) return false;
-    cell.int64 = value.int64;
-    cell.kind = value.kind;
+    VM_PutValue(cell, value.int64, cell.flags, value.kind);
     return true;
 }
 

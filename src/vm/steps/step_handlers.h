@@ -27,7 +27,6 @@ const VMStep* VM_QuickGetMemberStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_QuickSetMemberStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_QuickGetVariableStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_QuickSetVariableStep(VMExecFrame& frame, const VMStep* step);
-const VMStep* VM_QuickCallValueStep(VMExecFrame& frame, const VMStep* step);
 
 // --- values ---
 const VMStep* VM_RotateStep(VMExecFrame& frame, const VMStep* step);
@@ -52,7 +51,6 @@ const VMStep* VM_SetReferencedElementStep(VMExecFrame& frame, const VMStep* step
 
 // --- the small instructions that compilers need ---
 const VMStep* VM_CheckIndexStep(VMExecFrame& frame, const VMStep* step);
-const VMStep* VM_IsNullishStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_IsStaticReadyStep(VMExecFrame& frame, const VMStep* step);
 const VMStep* VM_SetStaticReadyStep(VMExecFrame& frame, const VMStep* step);
 

@@ -358,14 +358,6 @@ const VMStep* VM_CheckIndexStep(VMExecFrame& frame, const VMStep* step) {
     return step + 1;
 }
 
-const VMStep* VM_IsNullishStep(VMExecFrame& frame, const VMStep* step) {
-    const RValue& value = frame.record->Slot(step->b);
-    const uint32_t kind = RValue_GetKind(value);
-    frame.record->Slot(step->a) =
-        RValue::Bool(kind == VALUE_UNDEFINED || (kind == VALUE_PTR && !value.pointer));
-    return step + 1;
-}
-
 const VMStep* VM_IsStaticReadyStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const bool isReady =

@@ -15,6 +15,7 @@
 #include "value/rvalue.h"
 
 class CCode;
+class CScript;
 struct DecodedCode;
 struct VMExecFrame;
 struct VMFunction;
@@ -47,6 +48,7 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(TO_INTEGER) X(NEGATE)                                                                   \
     X(COMPARE)                                                                                \
     X(COMPARE_REALS) /* true for the orders in `extra`: less 1, equal 2, greater 4 */         \
+    X(IS_NULLISH) X(IS_STATIC_READY)                                                          \
     X(JUMP)                                                                                   \
     X(JUMP_BOOL)     /* when the truth item b is what the step waits for */                   \
     X(JUMP_TRUTH)    /* the same for a variable */                                            \
@@ -57,7 +59,9 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(JUMP_NOT_EQUAL_NUMBER) X(JUMP_GREATER_EQUAL_NUMBER) X(JUMP_GREATER_NUMBER)              \
     X(JUMP_EQUAL_TEXT) X(JUMP_NOT_EQUAL_TEXT)                                                 \
     X(JUMP_COMPARED) /* any other comparison */                                               \
-    X(CALL_SCRIPT) X(RETURN)                                                                  \
+    X(JUMP_BY_TABLE) /* past the comparisons of a switch that follow it */                    \
+    X(CALL_SCRIPT) X(CALL_VALUE) X(RETURN)                                                    \
+    X(CALL_SHORTCUT) /* a built-in function that belongs to the language */                   \
     X(CALL_BUILTIN)                                                                           \
     /* a built-in function that has a quick form, by the number of its arguments */           \
     X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4)                           \
@@ -68,10 +72,12 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(REFER_TO_ELEMENT)       /* a = the place b[c], for an array within an array */          \
     X(SET_REFERENCED_ELEMENT) /* b[c] = a, where b is such a place */                         \
     X(GET_MEMBER)    /* a = a variable of the object b */                                     \
-    X(GET_SELF_MEMBER) X(GET_GLOBAL)                                                          \
+    X(GET_SELF_MEMBER) X(GET_OTHER_MEMBER) X(GET_GLOBAL) X(GET_STATIC)                        \
     X(GET_SELF_BUILTIN) /* one that is built in, if self is an instance */                    \
     X(SET_MEMBER)    /* a variable of the object b = a */                                     \
-    X(SET_SELF_MEMBER) X(SET_GLOBAL) X(SET_SELF_BUILTIN)                                      \
+    X(SET_SELF_MEMBER) X(SET_OTHER_MEMBER) X(SET_GLOBAL) X(SET_STATIC) X(SET_SELF_BUILTIN)    \
+    X(GET_ARGUMENT)  /* one that need not be there: number b, or without a b `place` */       \
+    X(GET_ARGUMENT_COUNT)                                                                     \
     X(GET_VARIABLE)  /* the same for any other owner: see VMAccess for the operands */        \
     X(SET_VARIABLE)                                                                           \
     X(GET_VARIABLE_ELEMENT) X(SET_VARIABLE_ELEMENT) X(REFER_TO_VARIABLE_ELEMENT)              \
@@ -109,7 +115,8 @@ struct VMStep {
         mutable uint32_t place; // where the variable was in the last object
         RefString* text;        // one of the function's constants
         VMHandler handler;
-        const struct VMBuiltinSite* builtin;
+        struct VMBuiltinSite* builtin;
+        const struct VMJumpTable* table;
         struct VMCallSite* site;
     };
     uint32_t word; // the instruction, or the instance kind of a variable step
@@ -119,11 +126,13 @@ struct VMStep {
 
 // What a call of a script found the last time it looked for its callee.
 struct VMCallSite {
-    int script;
-    uint32_t generation = 0; // of all decoded code; 0 is no generation
-    VMFunction* function = nullptr;
+    int script = -1;                 // the index, where the code names one
+    uint32_t generation = 0;         // of all decoded code; 0 is no generation
+    const CScript* target = nullptr; // which the following belong to
+    const VMFunction* function = nullptr;
+    const VMStep* firstStep = nullptr;
     CCode* entry = nullptr;
-    bool plain = false; // nothing but arguments and locals to prepare
+    bool plain = false; // no constructor, whose statics self would inherit meanwhile
 };
 
 // A slot, or a constant that stands outside the frame. Both are found without asking which.
@@ -157,6 +166,15 @@ struct VMBuiltinSite {
     int16_t taken[MOST_QUICK_ARGUMENTS + 1] = {}; // slots that may hold a reference; ends with 0
 
     std::vector<Argument> arguments;
+
+    VMHandler shortcut = nullptr;
+    VMCallSite callee; // of a shortcut that runs a script
+};
+
+// How many steps a jump goes for each whole number from `first` on.
+struct VMJumpTable {
+    int32_t first = 0;
+    std::vector<int32_t> distances;
 };
 
 struct VMStepOrigin {
@@ -196,6 +214,7 @@ struct VMFunction {
     std::vector<int32_t> localIds; // the variable in slot -1, -2 ...
     std::vector<std::unique_ptr<VMCallSite>> sites;
     std::vector<std::unique_ptr<VMBuiltinSite>> builtinSites;
+    std::vector<std::unique_ptr<VMJumpTable>> jumpTables;
     std::vector<RValue> strings;      // constants
     std::vector<const char*> damages; // what is wrong where the code should never come
 

@@ -4,6 +4,7 @@
 #include "script/builtin_functions.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
+#include "vm/steps/shortcuts.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/translator/translator.h"
 #include "vm/upcalls.h"
@@ -40,11 +41,8 @@ void VMTranslator::CallFunction(int id, int count) {
     }
     if (id < FIRST_EXTENSION_ID) {
         PopArguments(count);
-        function.sites.push_back(std::make_unique<VMCallSite>(VMCallSite{.script = id - FIRST_SCRIPT_ID}));
-        const int step = Emit(VMStepKind::CALL_SCRIPT);
-        StepAt(step).site = function.sites.back().get();
-        StepAt(step).extra = count;
-        PushResult(step, 16);
+        const int step = EmitCall(VMStepKind::CALL_SCRIPT, 0, count);
+        StepAt(step).site->script = id - FIRST_SCRIPT_ID;
         return;
     }
     PopArguments(count);
@@ -91,6 +89,9 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
         }
     }
     VMStepKind kind = AdoptQuickForm(site, id);
+    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()) && !function.traced)
+        site.shortcut = VM_FindShortcut(BuiltinFunctions[id].name, count);
+    if (site.shortcut) kind = VMStepKind::CALL_SHORTCUT;
     const bool takesReferences = site.taken[0] != 0;
     if (count == 0 && code.Calls(position, "@@This@@")) kind = VMStepKind::CALL_THIS;
     const bool asksForLength = site.quick && site.arguments[0].slot && code.Calls(position, "array_length");
@@ -116,7 +117,15 @@ void VMTranslator::TranslateCallValue() {
     const int count = instruction.word & 0xFFFF;
     PopArguments(count + 2);
     const int callee = TemporarySlot(Depth() + count + 1);
-    PushResult(EmitGeneral(VM_QuickCallValueStep, 0, callee), 16);
+    EmitCall(VMStepKind::CALL_VALUE, callee, count);
+}
+
+int VMTranslator::EmitCall(VMStepKind kind, int callee, int count) {
+    const int step = Emit(kind, 0, callee);
+    StepAt(step).site = function.sites.emplace_back(std::make_unique<VMCallSite>()).get();
+    StepAt(step).extra = count;
+    PushResult(step, 16);
+    return step;
 }
 
 // --- try blocks -------------------------------------------------------------------------------------------

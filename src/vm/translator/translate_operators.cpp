@@ -390,6 +390,7 @@ bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
     const int otherType = onLeft ? instruction.FirstType() : instruction.SecondType();
     if (!IsPlainNumber(number) || otherType != VMTYPE_VARIABLE) return false;
 
+    if (!onLeft) OfferJumpTable(left);
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
     const int b = Operand(onLeft ? right : left, VMSTEP_FREES_B, flags);
     const int step = Emit(KINDS[instruction.Mode() - 1][onLeft], 0, b, 0, flags);
@@ -398,7 +399,49 @@ bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
     return true;
 }
 
-// The same for equality with a text.
+// A switch compares a copy of its value with one case after the other.
+void VMTranslator::OfferJumpTable(const VMItem& value) {
+    constexpr int FEWEST_CASES = 4;
+    if (value.place != VMItem::DUPLICATE) return;
+    const VMStep* last = function.steps.empty() ? nullptr : &function.steps.back();
+    if (last && last->kind == VMStepKind::JUMP_EQUAL_NUMBER && last->b == value.slot) return; // a later case
+    int place = position;
+    for (int cases = 1; cases < FEWEST_CASES; ++cases) {
+        for (const uint8_t opcode : {VMOP_BRANCH_TRUE, VMOP_DUP, VMOP_PUSH, VMOP_SET}) {
+            place = code.Next(place);
+            if (place >= code.Size()) return;
+            const uint8_t found = code.At(place).Opcode();
+            if ((found == VMOP_PUSH_SHORT ? uint8_t{VMOP_PUSH} : found) != opcode) return;
+        }
+    }
+    Emit(VMStepKind::JUMP_BY_TABLE, 0, value.slot);
+}
+
+// From the comparisons behind the step, as far as they are with whole numbers that lie close together.
+void VMTranslator::FillJumpTable(int step) {
+    constexpr int64_t WIDEST_SPAN = 512;
+    std::map<int32_t, int32_t> cases;
+    int end = step + 1;
+    for (; end + 1 < static_cast<int>(function.steps.size()); ++end) {
+        const VMStep& comparison = StepAt(end);
+        if (comparison.kind != VMStepKind::JUMP_EQUAL_NUMBER || comparison.b != StepAt(step).b) break;
+        const int64_t number = Real_ToInt32(comparison.number);
+        if (number != comparison.number || comparison.flags & (VMSTEP_FREES_B | VMSTEP_HAS_READS)) break;
+        if (!cases.empty() &&
+            std::max(number - cases.begin()->first, cases.rbegin()->first - number) > WIDEST_SPAN)
+            break;
+        cases.try_emplace(static_cast<int32_t>(number), end + comparison.extra - step);
+    }
+    VMJumpTable& table = *function.jumpTables.emplace_back(std::make_unique<VMJumpTable>());
+    StepAt(step).table = &table;
+    if (cases.empty()) return;
+    table.first = cases.begin()->first;
+    table.distances.assign(cases.rbegin()->first - table.first + 1, end - step);
+    for (const auto& [number, distance] : cases)
+        table.distances[number - table.first] = distance;
+}
+
+// A jump on equality with a text that stands in the code.
 bool VMTranslator::JumpOnText(VMItem& left, const VMItem& right) {
     constexpr int EQUAL = 3, NOT_EQUAL = 4;
     const VMInstruction instruction = code.At(position);

@@ -114,8 +114,12 @@ VMStepKind VMTranslator::MemberStepKind(const Reference& reference, bool writes)
     case VMKIND_SELF:
         if (reference.Id() < BuiltIn_InstanceVarCount) return writes ? SET_SELF_BUILTIN : GET_SELF_BUILTIN;
         return writes ? SET_SELF_MEMBER : GET_SELF_MEMBER;
+    case VMKIND_OTHER:
+        return writes ? SET_OTHER_MEMBER : GET_OTHER_MEMBER;
     case VMKIND_GLOBAL:
         return writes ? SET_GLOBAL : GET_GLOBAL;
+    case VMKIND_STATIC:
+        return writes ? SET_STATIC : GET_STATIC;
     default:
         return GENERAL;
     }
@@ -154,7 +158,7 @@ void VMTranslator::TranslatePush() {
     if (instruction.FirstType() != VMTYPE_VARIABLE) return PushOperand();
     ForkOnComputedKind(0);
     Reference reference = PopReference();
-    if (!ReadFromFrame(reference)) TranslateRead(reference);
+    if (!ReadFromFrame(reference) && !ReadArgument(reference)) TranslateRead(reference);
 }
 
 bool VMTranslator::ReadFromFrame(Reference& reference) {
@@ -176,6 +180,20 @@ bool VMTranslator::ReadFromFrame(Reference& reference) {
         StepAt(step).extra = static_cast<int32_t>(reference.operand);
         PushResult(step, 16).isReference = true;
     }
+    return true;
+}
+
+// argument[n], or argument0 and its kin where the function declares fewer.
+bool VMTranslator::ReadArgument(Reference& reference) {
+    if (reference.kindOnStack || reference.kind != VMKIND_ARGUMENT || reference.WantsReference())
+        return false;
+    const int number = reference.Id() - BuiltIn_InstanceVarCount - 2;
+    if (reference.hasIndex ? number != -1 : number < 0) return false;
+    FoldIndex(reference);
+    SettleForEffects();
+    const int step = EmitAccess(VMStepKind::GET_ARGUMENT, nullptr, reference, 0, 0);
+    StepAt(step).place = static_cast<uint32_t>(number);
+    PushResult(step, 16);
     return true;
 }
 
@@ -212,6 +230,8 @@ void VMTranslator::TranslatePushNamed() {
     if (kind == VMKIND_GLOBAL) {
         step = Emit(VMStepKind::GET_GLOBAL);
         StepAt(step).word = static_cast<uint32_t>(kind);
+    } else if (kind == VMKIND_BUILTIN && id == Variable_BuiltIn_Find("argument_count")) {
+        step = Emit(VMStepKind::GET_ARGUMENT_COUNT);
     } else {
         SettleForEffects();
         step = EmitGeneral(kind == VMKIND_LOCAL ? VM_ReadLocalStep : VM_ReadBuiltinStep);
@@ -387,11 +407,12 @@ void VMTranslator::TranslateBreak() {
         if (stack.empty() || stack.back().width != width) Fail("an instruction that looks at half a value");
         int flags = 0;
         const int b = Operand(stack.back(), 0, flags);
-        const int step =
-            EmitGeneral(kind == VMBREAK_CHECK_INDEX ? VM_CheckIndexStep : VM_IsNullishStep, 0, b);
-        if (kind == VMBREAK_IS_NULLISH) PushResult(step, 4).isTruth = true;
+        if (kind == VMBREAK_CHECK_INDEX)
+            EmitGeneral(VM_CheckIndexStep, 0, b);
+        else
+            PushResult(Emit(VMStepKind::IS_NULLISH, 0, b), 4).isTruth = true;
     } else if (kind == VMBREAK_IS_STATIC_READY) {
-        PushResult(EmitGeneral(VM_IsStaticReadyStep), 4).isTruth = true;
+        PushResult(Emit(VMStepKind::IS_STATIC_READY), 4).isTruth = true;
     } else if (kind == VMBREAK_SET_STATIC_READY) {
         EmitGeneral(VM_SetStaticReadyStep);
     } else {

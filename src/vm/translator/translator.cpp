@@ -154,6 +154,8 @@ void VMTranslator::ResolveJumps() {
         for (int hop = 0; hop < MOST_HOPS && StepAt(step + distance).kind == VMStepKind::JUMP; ++hop)
             distance += StepAt(step + distance).extra;
     }
+    for (int step = 0; step < static_cast<int>(function.steps.size()); ++step)
+        if (StepAt(step).kind == VMStepKind::JUMP_BY_TABLE) FillJumpTable(step);
     for (const auto& [place, block] : handlers)
         function.handlers[place].step = blocks.at(block);
 }

@@ -128,6 +128,8 @@ class VMTranslator {
     void TranslateComparison();
     bool JumpOnNumber(VMItem& left, VMItem& right);
     bool JumpOnText(VMItem& left, const VMItem& right);
+    void OfferJumpTable(const VMItem& value);
+    void FillJumpTable(int step);
     void TranslateBranch();
     void TranslateDup();
     void TranslateSwap();
@@ -165,6 +167,7 @@ class VMTranslator {
     void TranslatePushNamed(); // push.l, push.g and push.b
     void TranslateRead(Reference& reference);
     bool ReadFromFrame(Reference& reference);
+    bool ReadArgument(Reference& reference);
     int FrameSlotOf(int kind, int id); // 0 when the variable has none
     int EmitAccess(VMStepKind kind, VMHandler handler, Reference& reference, int value, int flags);
     void FoldIndex(Reference& reference);
@@ -187,6 +190,7 @@ class VMTranslator {
     void TranslateCall();
     void TranslateCallValue();
     void CallFunction(int id, int count);
+    int EmitCall(VMStepKind kind, int callee, int count); // of a script; pushes the result too
     int EmitBuiltinCall(int id, int count);
     void OpenTry(int id);
     void NoteHandler(int step, const VMItem& positionItem, bool isFinally);

@@ -149,6 +149,35 @@ TEST_F(Collector, ReplacingTheContentsOfAnOldArrayLeavesMemoryLevel) {
     EXPECT_LT(most, 3 * ALIVE);
 }
 
+TEST_F(Collector, WhatIsUsedAgainIsAsNew) {
+    const ScopedValue text("held by the dead");
+    const ScopedValue living = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    GlobalObject->Add("living", living, PROPERTY_NORMAL);
+    // What dies in its own frame is emptied on the spot, the rest by the collector thread.
+    for (const bool diesAtOnce : {true, false, true}) {
+        WZObjectBase* holder = NewStruct(GlobalObject, "holder");
+        for (int length = 0; length < 20; ++length) {
+            ScopedValue array = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+            ASSERT_TRUE(array.array->length == 0 && array.array->refCount == 1 && array.array->owner == 0 &&
+                        array.array->arrayFlags == 0);
+            for (int index = 0; index < length; ++index)
+                array.array->Push(index % 2 ? text : living);
+            array.array->owner = 7;
+            array.array->arrayFlags = ARRAY_IMMUTABLE;
+            CScriptRef* method = CScriptRef::Create();
+            ASSERT_TRUE(!method->Variables() && !method->statics && method->boundSelf.kind == VALUE_UNSET);
+            method->boundSelf = RValue::Object(method->statics = holder);
+            method->Add("array", array, PROPERTY_NORMAL);
+            holder->AddObject(std::to_string(length).c_str(), method, PROPERTY_NORMAL);
+        }
+        if (!diesAtOnce) CollectAll();
+        Clear(GlobalObject, "holder");
+        CollectAll();
+        EXPECT_EQ(text.string->Holders(), 1);
+        EXPECT_EQ(living.array->refCount, 2);
+    }
+}
+
 TEST_F(Collector, MarkingKeepsItsBudget) {
     HostFakeClock clock;
     clock.AdvanceAtEveryRead(10); // so time stands for the work that is done between the reads

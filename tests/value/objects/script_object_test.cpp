@@ -1,5 +1,6 @@
 #include "value/object_world.h"
 
+#include <random>
 #include <string>
 #include <vector>
 
@@ -64,6 +65,42 @@ TEST_F(ScriptObject, CellsStayInPlaceAndUnknownNamesHaveNone) {
     object->flags &= ~OBJECT_EXTENSIBLE;
     object->AddInt("first", 8, PROPERTY_NORMAL);
     EXPECT_EQ(first->real, 7);
+}
+
+// Game code sees the order of a plain hash table, whichever objects share what.
+TEST_F(ScriptObject, VariablesComeAndGoAsInATableOfTheirOwn) {
+    struct Twin {
+        WZObjectBase* object = NewStruct().object;
+        CRobinHoodMap<int32_t, RValue*> cells;
+    };
+    std::mt19937 random(1);
+    for (const int ids : {3, 12, 70, 400}) {
+        std::vector<Twin> twins(20);
+        uint32_t place = 0;
+        for (int turn = 0; turn < 60 * ids; ++turn) {
+            const size_t which = turn % twins.size();
+            auto& [object, cells] = twins[which];
+            // Half of them get the same variables in the same order.
+            const int id = FIRST_NAMED_VARIABLE + (which % 2 ? random() : turn / twins.size()) % ids;
+            const auto* known = cells.Find(id);
+            ASSERT_EQ(object->variables.FindAgain(id, place), known ? known->value : nullptr);
+            if (!known) {
+                cells.Insert(id, &(object->GetOrAddVar(id) = RValue::String(std::to_string(id).c_str())));
+            } else if (which % 4 < 2) {
+                cells.Remove(id);
+                object->RemoveVar(id);
+            }
+        }
+        for (const auto& [object, cells] : twins) {
+            ASSERT_EQ(object->Variables()->Count(), cells.Count());
+            auto expected = cells.begin();
+            for (const VariableMap::Entry& variable : *object->Variables()) {
+                ASSERT_EQ(variable.value, (*expected).value);
+                ASSERT_EQ(RValue_GetText(*variable.value), std::to_string(variable.key));
+                ++expected;
+            }
+        }
+    }
 }
 
 TEST_F(ScriptObject, ReadsFromThePrototypeAndWritesToItself) {

@@ -1,0 +1,153 @@
+#include "vm/steps/shortcuts.h"
+
+#include "script/errors.h"
+#include "script/game_code.h"
+#include "script/methods.h"
+#include "script/upcalls.h"
+#include "script/variables.h"
+#include "vm/steps/quick_calls.h"
+#include "vm/steps/step_handlers.h"
+
+namespace {
+
+const RValue& Argument(const VMExecFrame& frame, const VMStep* step, int index) {
+    return step->builtin->arguments[index].place.In(frame.record);
+}
+
+// For calls whose arguments held no references.
+const VMStep* Answer(VMExecFrame& frame, const VMStep* step, const RValue& result) {
+    VM_PutResult(*frame.record, step, result);
+    return step + 1;
+}
+
+// --- functions that run a script ---
+
+constexpr int OUTER_SLOTS = (sizeof(VMOuterBuiltin) + sizeof(RValue) - 1) / sizeof(RValue);
+
+RValue* PlaceOfOuter(VMCallRecord& caller) {
+    return caller.Slots() - caller.function->slotCount - OUTER_SLOTS;
+}
+
+// A suppressed error ends a whole run, and so needs the script to have one of its own.
+bool CanRun(VMExecFrame& frame, const VMStep* step, const CScript* script) {
+    VMBuiltinSite& site = *step->builtin;
+    if (ErrorsSuppressed || !VM_AimAt(site.callee, script)) return false;
+    const VMFunction& function = *site.callee.function;
+    return VM_HasRoom(function, PlaceOfOuter(*frame.record) - site.arguments.size() - function.argumentCount);
+}
+
+// The first argument named the script, the others are for it.
+const VMStep* Run(VMExecFrame& frame, const VMStep* step, WZObjectBase* self, CScriptRef* constructor) {
+    VMCallRecord& caller = *frame.record;
+    const VMBuiltinSite& site = *step->builtin;
+    const VMFunction& function = *site.callee.function;
+    const int given = static_cast<int>(site.arguments.size()) - 1;
+    const int count = std::max(given, function.argumentCount);
+    RValue* place = PlaceOfOuter(caller);
+    RValue* arguments = place - count;
+    for (int index = 0; index < given; ++index)
+        VM_TakeArgument(caller, site.arguments[index + 1], arguments[index]);
+    for (int index = given; index < count; ++index)
+        arguments[index] = RValue::Undefined();
+    auto* outer = new (place) VMOuterBuiltin(frame, BuiltinFunctions[step->extra], constructor, self);
+    VM_PushRecord(frame, function, site.callee.entry, self, caller.other, arguments, count).outer = outer;
+    return site.callee.firstStep;
+}
+
+CScriptRef* ConstructorOf(const RValue& named) {
+    const CScript* script = VM_ScriptOfId(named);
+    const RValue* value = script ? GlobalObject->FindVar(script->globalVariable) : &named;
+    CScriptRef* method = value ? RValue_GetMethod(*value) : nullptr;
+    return method && method->flags & OBJECT_CONSTRUCTOR ? method : nullptr;
+}
+
+[[gnu::flatten]] const VMStep* Construct(VMExecFrame& frame, const VMStep* step) {
+    CScriptRef* constructor = ConstructorOf(Argument(frame, step, 0));
+    if (!constructor || !CanRun(frame, step, VM_PlainScriptOf(*constructor)))
+        return VM_CallBuiltinStep(frame, step);
+    return Run(frame, step, Struct_NewFor(*constructor), constructor);
+}
+
+[[gnu::flatten]] const VMStep* ExecuteScript(VMExecFrame& frame, const VMStep* step) {
+    if (!CanRun(frame, step, VM_ScriptOfId(Argument(frame, step, 0)))) return VM_CallBuiltinStep(frame, step);
+    ErrorPending = false;
+    return Run(frame, step, frame.record->self, nullptr);
+}
+
+// There is something to do only the first time that a constructor runs.
+const VMStep* CopyStatics(VMExecFrame& frame, const VMStep* step) {
+    const WZObjectBase* self = frame.record->self;
+    const bool isDone = self && self->prototype && self->prototype->FindVar(STATICS_READY_VARIABLE);
+    if (!isDone || Argument(frame, step, 0).kind != VALUE_REAL) return VM_CallBuiltinStep(frame, step);
+    return Answer(frame, step, RValue::Undefined());
+}
+
+// --- values ---
+
+[[gnu::flatten]] const VMStep* MakeArray(VMExecFrame& frame, const VMStep* step) {
+    const std::vector<VMBuiltinSite::Argument>& arguments = step->builtin->arguments;
+    RefDynamicArrayOfRValue* array = RefDynamicArrayOfRValue_Create();
+    if (!array->SetFirstLength(static_cast<int>(arguments.size()))) return VM_CallBuiltinStep(frame, step);
+    RValue* item = array->items;
+    for (const VMBuiltinSite::Argument& argument : arguments) {
+        RValue& given = argument.place.In(frame.record);
+        VM_CopyValue(*item, given);
+        if (!VM_Admit(array, given, argument.isTaken)) {
+            const OwnerScope owner(array);
+            RValue_AddRef(*item);
+            if (argument.isTaken) RValue_Free(given);
+        }
+        ++item;
+    }
+    return Answer(frame, step, RValue::Array(array));
+}
+
+const VMStep* BindMethod(VMExecFrame& frame, const VMStep* step) {
+    const RValue &target = Argument(frame, step, 0), &function = Argument(frame, step, 1);
+    const CScriptRef* method = RValue_GetMethod(function);
+    const CScript* script = method ? method->script : VM_ScriptOfId(function);
+    const bool isSelf = target.kind == VALUE_REAL && target.real == int{VMKIND_SELF} && frame.record->self;
+    if (!script || (!isSelf && target.kind != VALUE_OBJECT && target.kind != VALUE_UNDEFINED))
+        return VM_CallBuiltinStep(frame, step);
+    WZObjectBase* self = isSelf ? frame.record->self : target.kind == VALUE_OBJECT ? target.object : nullptr;
+    RValue result;
+    Method_BindScript(result, self, const_cast<CScript&>(*script));
+    return Answer(frame, step, RValue::Object(result.object));
+}
+
+// --- keywords ---
+
+const VMStep* Other(VMExecFrame& frame, const VMStep* step) {
+    return Answer(frame, step, RValue::Object(frame.record->other));
+}
+const VMStep* Global(VMExecFrame& frame, const VMStep* step) {
+    return Answer(frame, step, RValue::Object(GlobalObject));
+}
+const VMStep* CloseTry(VMExecFrame& frame, const VMStep* step) {
+    VM_CloseTry();
+    return Answer(frame, step, RValue::Undefined());
+}
+
+struct Shortcut {
+    std::string_view builtin;
+    int fewestArguments, mostArguments;
+    VMHandler handler;
+};
+constexpr Shortcut SHORTCUTS[] = {
+    {"@@NewZVLObject@@", 1, INT32_MAX, Construct},
+    {"script_execute", 1, INT32_MAX, ExecuteScript},
+    {"@@CopyStatic@@", 1, 1, CopyStatics},
+    {"@@NewZVLArray@@", 0, INT32_MAX, MakeArray},
+    {"method", 2, 2, BindMethod},
+    {"@@Other@@", 0, 0, Other},
+    {"@@Global@@", 0, 0, Global},
+    {"@@try_unhook@@", 0, 0, CloseTry},
+};
+
+} // namespace
+
+VMHandler VM_FindShortcut(std::string_view builtin, int argumentCount) {
+    for (const auto& [name, fewest, most, handler] : SHORTCUTS)
+        if (name == builtin && argumentCount >= fewest && argumentCount <= most) return handler;
+    return nullptr;
+}
