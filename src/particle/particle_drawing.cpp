@@ -26,10 +26,14 @@ constexpr const char* SHAPE_NAMES[PARTICLE_SHAPE_COUNT] = {
     "pt_shape_explosion", "pt_shape_cloud", "pt_shape_smoke",  "pt_shape_snow",
 };
 constexpr float SHAPE_RADIUS = 32;
+// The first shape, which every new type has, is one pixel in an empty picture. Filling only its middle saves
+// all but a 256th of the work.
+constexpr float PIXEL_SHAPE_RADIUS = 2;
 
 struct Shape {
     const TPageEntry* image = nullptr; // the game's own
     TextureD3D* texture = nullptr;
+    float radius = SHAPE_RADIUS; // of the part of the texture that is drawn
 };
 Shape Shapes[PARTICLE_SHAPE_COUNT];
 
@@ -38,6 +42,7 @@ Shape Shapes[PARTICLE_SHAPE_COUNT];
 void Particle_CreateTextures() {
     for (int shape = 0; shape < PARTICLE_SHAPE_COUNT; ++shape)
         Shapes[shape].texture = BuiltinImage_Decode(builtinFirstShape + shape);
+    Shapes[0].radius = PIXEL_SHAPE_RADIUS;
 }
 
 void Particle_LoadShapeImages() {
@@ -90,19 +95,20 @@ float FrameOf(const Particle& particle, const CParticleType& type, int64_t frame
 }
 
 // Around a whole pixel.
-void DrawShapeTexture(TextureD3D* texture, const Pose& pose, uint32_t word) {
+void DrawShapeTexture(const Shape& shape, const Pose& pose, uint32_t word) {
     const float x = float(Real_ToInt32(pose.x)), y = float(Real_ToInt32(pose.y));
     float cosine = 1, sine = 0;
     if (std::abs(pose.angle) >= 0.0001f) {
         cosine = std::cos(pose.angle * DegreesToRadians);
         sine = std::sin(pose.angle * DegreesToRadians);
     }
-    const float halfWidth = SHAPE_RADIUS * pose.xScale, halfHeight = SHAPE_RADIUS * pose.yScale;
+    const float halfWidth = shape.radius * pose.xScale, halfHeight = shape.radius * pose.yScale;
     const float rightX = halfWidth * cosine, rightY = -halfWidth * sine;
     const float downX = halfHeight * sine, downY = halfHeight * cosine;
-    GR_EmitTexturedQuad(texture, x - rightX - downX, y - rightY - downY, x + rightX - downX,
+    const float from = 0.5f - shape.radius / (2 * SHAPE_RADIUS), to = 1 - from;
+    GR_EmitTexturedQuad(shape.texture, x - rightX - downX, y - rightY - downY, x + rightX - downX,
                         y + rightY - downY, x + rightX + downX, y + rightY + downY, x - rightX + downX,
-                        y - rightY + downY, 0, 0, 1, 1, word, word, word, word);
+                        y - rightY + downY, from, from, to, to, word, word, word, word);
 }
 
 void DrawShape(const Shape& shape, const Pose& pose, const Particle& particle) {
@@ -110,8 +116,7 @@ void DrawShape(const Shape& shape, const Pose& pose, const Particle& particle) {
         GR_TPE_DrawExt(shape.image, SHAPE_RADIUS, SHAPE_RADIUS, pose.x, pose.y, pose.xScale, pose.yScale,
                        pose.angle * DegreesToRadians, particle.colour, particle.alpha);
     else if (shape.texture)
-        DrawShapeTexture(shape.texture, pose,
-                         Colour_PackAlpha(particle.colour, Colour_AlphaToByte(particle.alpha)));
+        DrawShapeTexture(shape, pose, Colour_PackAlpha(particle.colour, Colour_AlphaToByte(particle.alpha)));
 }
 
 // A particle without life or without a picture ends the drawing.

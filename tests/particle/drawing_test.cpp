@@ -166,6 +166,15 @@ TEST_P(ParticlesInAGame, ShowTheFramesOfASpriteByTheirAge) {
     }
 }
 
+TEST_P(ParticlesInAGame, OfANewTypeAreOnePixelOfTheirSize) {
+    Call("part_type_size", {type, 5, 5, 0, 0});
+    Call("part_particles_create", {system, 10, 10, type, 1});
+    EXPECT_EQ(NextColourAt(9, 9), BLACK);
+    EXPECT_EQ(NextColourAt(10, 10), 0xFFFFFF);
+    EXPECT_EQ(NextColourAt(14, 14), 0xFFFFFF);
+    EXPECT_EQ(NextColourAt(15, 15), BLACK);
+}
+
 TEST_P(ParticlesInAGame, TakeTheGamesOwnShapesAndKeepTheirDepthThroughALoad) {
     Call("part_type_shape", {type, int(pt_shape_disk)});
     Call("part_type_size", {type, 0.25, 0.25, 0, 0});
