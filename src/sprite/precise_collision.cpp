@@ -19,6 +19,10 @@ constexpr float JUST_ABOVE_MINUS_ONE = -0.99999994f; // positions from here on a
 // Pixels of the room, right and bottom left out.
 struct Region {
     int32_t left, top, right, bottom;
+
+    int64_t Width() const { return std::max<int64_t>(int64_t{right} - left, 1); }
+    int64_t Height() const { return std::max<int64_t>(int64_t{bottom} - top, 1); }
+    bool IsVast() const { return Width() * Height() > 8192 * 8192; }
 };
 
 // Game code can place things anywhere, also where pixels have no numbers.
@@ -210,6 +214,25 @@ bool TouchUpright(const Region& region, const PlacedMask& first, const PlacedMas
     return false;
 }
 
+// Walking a vast region could take years. Only a sprite that is blown up covers one, and a coarse grid finds
+// its pixels as well.
+template<class IsInShape>
+bool TouchShape(const Region& region, const PlacedMask& placed, IsInShape isInShape) {
+    constexpr int64_t GRID_LINES = 1024;
+    const int32_t across = region.IsVast() ? static_cast<int32_t>(region.Width() / GRID_LINES) + 1 : 1;
+    const int32_t down = region.IsVast() ? static_cast<int32_t>(region.Height() / GRID_LINES) + 1 : 1;
+    for (int32_t y = region.top; y < region.bottom; y += down)
+        for (int32_t x = region.left; x < region.right; x += across)
+            if (isInShape(float(x), float(y)) && placed.IsSolidAt(float(x), float(y))) return true;
+    return false;
+}
+
+bool TouchMasks(const Region& region, const PlacedMask& first, const PlacedMask& second, bool anyTurned) {
+    if (region.IsVast())
+        return TouchShape(region, first, [&](float x, float y) { return second.IsSolidAt(x, y); });
+    return anyTurned ? TouchTurned(region, first, second) : TouchUpright(region, first, second);
+}
+
 bool HasSize(const MaskPose& pose) { return pose.xScale != 0 && pose.yScale != 0; }
 bool CanTouch(const CSprite& sprite, const MaskPose& pose) { return sprite.frameCount > 0 && HasSize(pose); }
 
@@ -251,7 +274,7 @@ bool CSprite::PreciseCollision(const MaskPose& pose, CSprite& other, const MaskP
     const Region region = PixelsTouchedBy(Overlap(pose.box, otherPose.box));
     const PlacedMask own = PlaceForCentres(*this, pose, turned);
     const PlacedMask others = PlaceForCentres(other, otherPose, turned);
-    return turned ? TouchTurned(region, own, others) : TouchUpright(region, own, others);
+    return TouchMasks(region, own, others, turned);
 }
 
 namespace {
@@ -289,7 +312,7 @@ bool CSprite::PreciseCollisionInclusive(const MaskPose& pose, CSprite& other, co
     const Region region = PixelsNamedBy(Overlap(pose.box, otherPose.box));
     const PlacedMask own = PlaceForNumbers(*this, pose, turned, scaled);
     const PlacedMask others = PlaceForNumbers(other, otherPose, turned, scaled);
-    return turned ? TouchTurned(region, own, others) : TouchUpright(region, own, others);
+    return TouchMasks(region, own, others, turned);
 }
 
 // --- a sprite and a shape ----------------------------------------------------------------------------------
@@ -315,14 +338,6 @@ PlacedMask PlaceForShape(const CSprite& sprite, const MaskPose& pose) {
 
 bool IsPlain(const MaskPose& pose) {
     return pose.xScale == 1 && pose.yScale == 1 && std::abs(pose.angle) < UPRIGHT;
-}
-
-template<class IsInShape>
-bool TouchShape(const Region& region, const PlacedMask& placed, IsInShape isInShape) {
-    for (int32_t y = region.top; y < region.bottom; ++y)
-        for (int32_t x = region.left; x < region.right; ++x)
-            if (isInShape(float(x), float(y)) && placed.IsSolidAt(float(x), float(y))) return true;
-    return false;
 }
 
 } // namespace

@@ -79,6 +79,23 @@ TEST_F(SinglePixels, TouchInOnePlace) {
     }
 }
 
+// A test that looked at every pixel of the room would never end.
+TEST_F(SinglePixels, AreFoundAndMissedWhenBlownUpBeyondMeasure) {
+    constexpr float SCALE = 1e8f;
+    const SpriteBox everywhere{-1e10f, -1e10f, 1e10f, 1e10f};
+    const auto blownUp = [&](float x, float y, float angle) {
+        MaskPose pose = PoseAt(x * SCALE, y * SCALE, SCALE, SCALE, angle);
+        pose.box = everywhere;
+        return pose;
+    };
+    for (const float angle : {0.0f, 5.0f}) {
+        EXPECT_TRUE(first.PreciseCollision(blownUp(0, 0, angle), second, blownUp(1, 2, 0)));
+        EXPECT_FALSE(first.PreciseCollision(blownUp(0, 0, angle), second, blownUp(3, 0, 0)));
+    }
+    EXPECT_TRUE(first.CollideRect(blownUp(0, 0, 0), everywhere));
+    EXPECT_FALSE(first.CollideRect(blownUp(0, 0, 0), {-1e10f, -1e10f, 0, 1e10f}));
+}
+
 TEST_F(SinglePixels, CountOnlyWhatTheSpritesShow) {
     const MaskPose pose = PoseAt(0, 0), touching = PoseAt(1, 2), apart = PoseAt(5, 5);
     EXPECT_FALSE(first.PreciseCollision(pose, second, apart));
