@@ -93,6 +93,50 @@ std::vector<Work> Works() {
          "",
          "local item = {'sword', 'shield', 'rope'} for i = 0, 19999 do kept[item[i % 3 + 1]] = i "
          "total = total + kept[item[i % 3 + 1]] end"},
+        {"maps as records",
+         {Set(kept, Call("ds_list_create")),
+          For(i, 0, 300,
+              {Set(item, Call("ds_map_create")), Do(Call("ds_map_set", {item, "health", 100})),
+               Do(Call("ds_map_set", {item, "harm", i % 7})), Do(Call("ds_list_add", {kept, item}))})},
+         {For(turn, 0, 50,
+              {For(i, 0, Call("ds_list_size", {kept}),
+                   {Set(item, Call("ds_list_find_value", {kept, i})),
+                    Set(j, Call("ds_map_find_value", {item, "health"}) -
+                               Call("ds_map_find_value", {item, "harm"})),
+                    If(j < 0, {Set(j, 100)}), Do(Call("ds_map_set", {item, "health", j})),
+                    Increase(total, j)})})},
+         "for i = 0, 299 do kept[i + 1] = {health = 100, harm = i % 7} end",
+         "for turn = 1, 50 do for i = 1, #kept do local item = kept[i] local j = item.health - item.harm "
+         "if j < 0 then j = 100 end item.health = j total = total + j end end"},
+        {"a priority queue",
+         {Set(kept, Call("ds_priority_create"))},
+         {For(i, 0, 3000, {Do(Call("ds_priority_add", {kept, i, i * 7919 % 3001}))}),
+          For(i, 0, 3000, {Increase(total, Call("ds_priority_delete_min", {kept}) * i)})},
+         "function add(heap, value, rank) local i = #heap + 1 while i > 1 and heap[i // 2].rank > rank do "
+         "heap[i] = heap[i // 2] i = i // 2 end heap[i] = {value = value, rank = rank} end "
+         "function take(heap) local n = #heap local top, last, i = heap[1], heap[n], 1 heap[n] = nil n = n - "
+         "1 "
+         "while i * 2 <= n do local c = i * 2 if c < n and heap[c + 1].rank < heap[c].rank then c = c + 1 "
+         "end "
+         "if heap[c].rank >= last.rank then break end heap[i] = heap[c] i = c end "
+         "if n > 0 then heap[i] = last end return top.value end",
+         "for i = 0, 2999 do add(kept, i, i * 7919 % 3001) end "
+         "for i = 0, 2999 do total = total + take(kept) * i end"},
+        {"a checksum of a buffer",
+         {Set(kept, Call("buffer_create", {20000, 0, 1})),
+          For(i, 0, 20000, {Do(Call("buffer_write", {kept, 1, i * i}))})},
+         {For(i, 0, 20000,
+              {Set(item, Call("buffer_peek", {kept, i, 1})),
+               Set(total, (total * 33 + (item & 127)) & 0xFFFFFF), If(item > 127, {Increase(total, 1)})})},
+         "for i = 0, 19999 do kept[i + 1] = string.char(i * i & 255) end kept = table.concat(kept)",
+         "local byte = string.byte for i = 1, 20000 do local item = byte(kept, i) "
+         "total = (total * 33 + (item & 127)) & 0xFFFFFF if item > 127 then total = total + 1 end end"},
+        {"a text that is not ASCII, by positions",
+         {Set(kept, Call("string_repeat", {"sch\u00f6ne Gr\u00fc\u00dfe ", 1000}))},
+         {For(i, 1, Call("string_length", {kept}) + 1,
+              {If(Equal(Call("string_char_at", {kept, i}), " "), {Increase(total, 1)})})},
+         "kept = string.rep('sch\u00f6ne Gr\u00fc\u00dfe ', 1000)",
+         "for item in kept:gmatch(utf8.charpattern) do if item == ' ' then total = total + 1 end end"},
         {"a thousand instances with states",
          {Set(kept, 0), With("obj_walker", {Set(state, "right")})},
          {For(

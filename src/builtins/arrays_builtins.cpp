@@ -403,6 +403,9 @@ constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "array_get", "vn", NamesPlainElement>,
     QUICK<TABLE, "array_set", "vnv", MaySetElement>,
     QUICK<TABLE, "array_delete", "vnn", MayDelete>,
+    QUICK<TABLE, "array_height_2d", "v">,
+    QUICK<TABLE, "array_length_2d", "vn">,
+    QUICK<TABLE, "array_push", "vvvv", MayChange>,
 };
 
 } // namespace

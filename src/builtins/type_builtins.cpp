@@ -131,7 +131,7 @@ constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "is_undefined", "v">, QUICK<TABLE, "is_bool", "v">,   QUICK<TABLE, "is_int32", "v">,
     QUICK<TABLE, "is_int64", "v">,     QUICK<TABLE, "is_ptr", "v">,    QUICK<TABLE, "is_numeric", "v">,
     QUICK<TABLE, "is_struct", "v">,    QUICK<TABLE, "is_method", "v">, QUICK<TABLE, "real", "n">,
-    QUICK<TABLE, "int64", "r">,
+    QUICK<TABLE, "int64", "r">,        QUICK<TABLE, "bool", "r">,
 };
 
 } // namespace

@@ -172,10 +172,11 @@ constexpr BuiltinRow TABLE[] = {
 class PlainMember {
   public:
     PlainMember(const RValue& holder, const RValue& name) {
-        WZObjectBase* found = Holder(holder);
-        if (!found || found->slots || name.kind != VALUE_STRING || !name.string) return;
+        if (name.kind != VALUE_STRING || !name.string) return;
         const auto [builtIn, named] = Code_Variable_FindIds(*name.string);
-        if (builtIn >= 0 && (named >= 0 || found->objectKind == OBJECT_INSTANCE)) return;
+        if (builtIn >= 0 && (named >= 0 || holder.kind != VALUE_OBJECT)) return;
+        WZObjectBase* found = Holder(holder);
+        if (!found || found->slots || (builtIn >= 0 && found->objectKind == OBJECT_INSTANCE)) return;
         object = found;
         id = std::max(builtIn, named);
         cell = object->FindVar(id);

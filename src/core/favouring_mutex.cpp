@@ -8,18 +8,15 @@ constexpr int64_t MICROSECONDS_BETWEEN_LOOKS = 100;
 
 } // namespace
 
-bool FavouringMutex::LockAsVisitor() {
+void FavouringMutex::LockAsVisitor() {
     visitors.Lock();
-    if (!isFavoured.exchange(false) && canFavour) return true; // whoever ended the favour has waited already
+    if (!isFavoured.exchange(false) && canFavour) return; // whoever ended the favour has waited already
     if (canFavour) Host_BarrierInAllThreads();
     for (int64_t looks = 0; holds.load(std::memory_order_acquire) > 0; ++looks)
         if (looks >= LOOKS_BEFORE_SLEEPING) HostSignal().Wait(MICROSECONDS_BETWEEN_LOOKS);
-    return true;
 }
 
-// The hold that was just noted is taken back first: a visitor may be waiting for its end.
 void FavouringMutex::WaitForVisitors() {
-    holds.store(0, std::memory_order_release);
     visitors.Lock();
     isFavoured.store(canFavour, std::memory_order_relaxed);
     holds.store(1, std::memory_order_release);

@@ -11,20 +11,28 @@
 class FavouringMutex {
   public:
     bool Lock() {
+        if (TryLockAsFavoured()) [[likely]]
+            return true;
+        IsFavouredThread() ? WaitForVisitors() : LockAsVisitor();
+        return true;
+    }
+    void Unlock() { IsFavouredThread() ? UnlockAsFavoured() : visitors.Unlock(); }
+
+    // False on other threads, and from a visit until the favoured thread's next Lock.
+    bool TryLockAsFavoured() {
         if (!IsFavouredThread()) [[unlikely]]
-            return LockAsVisitor();
+            return false;
         const int before = holds.load(std::memory_order_relaxed);
         holds.store(before + 1, std::memory_order_release);
         // The processor may still let the load pass the store. The visitor's barrier sees to it that either
         // he finds the hold, or this finds the favour gone.
         std::atomic_signal_fence(std::memory_order_seq_cst);
-        if (!isFavoured.load(std::memory_order_relaxed) && before == 0) [[unlikely]]
-            WaitForVisitors();
-        return true;
+        if (isFavoured.load(std::memory_order_relaxed) || before > 0) [[likely]]
+            return true;
+        holds.store(0, std::memory_order_release);
+        return false;
     }
-    void Unlock() {
-        if (!IsFavouredThread()) [[unlikely]]
-            return visitors.Unlock();
+    void UnlockAsFavoured() {
         holds.store(holds.load(std::memory_order_relaxed) - 1, std::memory_order_release);
     }
 
@@ -32,7 +40,7 @@ class FavouringMutex {
     static inline constinit thread_local char threadMark = 0; // its address tells threads apart
 
     bool IsFavouredThread() const { return favouredThread == &threadMark; }
-    bool LockAsVisitor();
+    void LockAsVisitor();
     void WaitForVisitors();
 
     const char* const favouredThread = &threadMark;

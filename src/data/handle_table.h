@@ -12,7 +12,10 @@ template<class Thing> class HandleTable {
     int Add(std::unique_ptr<Thing> thing) {
         while (firstFree < SlotCount() && slots[firstFree])
             ++firstFree;
-        if (firstFree == SlotCount()) slots.emplace_back();
+        if (firstFree == SlotCount()) {
+            slots.emplace_back();
+            ++slotCount;
+        }
         slots[firstFree] = std::move(thing);
         return firstFree++;
     }
@@ -26,13 +29,14 @@ template<class Thing> class HandleTable {
     }
 
     // Whether the number was ever given away.
-    bool HasSlot(int index) const { return static_cast<size_t>(index) < slots.size(); }
-    int SlotCount() const { return static_cast<int>(slots.size()); }
+    bool HasSlot(int index) const { return static_cast<unsigned>(index) < slotCount; }
+    int SlotCount() const { return static_cast<int>(slotCount); }
     int CountLive() const {
         return SlotCount() - static_cast<int>(std::count(slots.begin(), slots.end(), nullptr));
     }
 
   private:
     std::vector<std::unique_ptr<Thing>> slots;
-    int firstFree = 0; // no slot before it is free
+    unsigned slotCount = 0; // their size, which every access asks for
+    int firstFree = 0;      // no slot before it is free
 };

@@ -8,8 +8,9 @@
 #include "value/comparison.h"
 #include "vm/decoded_code.h"
 #include "vm/frame.h"
-#include "vm/operators/operators.h"
+#include "vm/operators/numbers.h"
 #include "vm/steps/quick_calls.h"
+#include "vm/steps/quick_containers.h"
 #include "vm/steps/quick_variables.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
@@ -20,18 +21,36 @@ constexpr uint32_t BRANCHES_PER_PUMP = 4096;
 
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
 inline double FromBits(uint64_t bits) { return static_cast<double>(static_cast<int64_t>(bits)); }
-inline int ShiftCount(double number) { return Real_ToInt64(number) & 63; }
 
-// Most remainders are taken of whole numbers, which the processor divides much faster.
-inline bool HaveWholeRemainder(double left, double right) {
-    const int64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
-    const bool isWhole =
-        std::bit_cast<int64_t>(static_cast<double>(l)) == std::bit_cast<int64_t>(left); // no -0
-    return l >= 0 && r > 0 && isWhole && static_cast<double>(r) == right;
+// Most remainders are taken of whole numbers, which the processor divides much faster. From 0 to 2^63 the
+// bits of a real are in its order, which leaves out -0.
+inline bool IsWholeFrom(double least, double number) {
+    const auto bits = std::bit_cast<int64_t>(number);
+    return bits >= std::bit_cast<int64_t>(least) &&
+           std::bit_cast<int64_t>(static_cast<double>(Real_ToInt64(number))) == bits;
 }
 inline double WholeRemainder(double left, double right) {
     const uint64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
-    return (l | r) >> 32 ? FromBits(l % r) : static_cast<uint32_t>(l) % static_cast<uint32_t>(r);
+    if ((l | r) >> 32) [[unlikely]]
+        return FromBits(l % r);
+    return static_cast<uint32_t>(l) % static_cast<uint32_t>(r);
+}
+
+// The operands of an operator step as numbers of any kind. One in the step counts as the right one: it stands
+// on the left only where that makes no difference.
+inline bool AreNumbers(const VMStep* step, const RValue& b, const RValue& c, VMOperand& left,
+                       VMOperand& right) {
+    const VMInstruction instruction{step->word};
+    return step->flags & VMSTEP_NUMBER_ON_LEFT ? VM_AreNumberOperands(instruction, c, b, right, left)
+                                               : VM_AreNumberOperands(instruction, b, c, left, right);
+}
+
+inline bool FindDifference(const RValue& left, const RValue& right, double& difference) {
+    double l = left.real, r = right.real;
+    if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]
+        if (!Quick_GetNumber(left, l) || !Quick_GetNumber(right, r)) return false;
+    difference = l - r;
+    return true;
 }
 
 inline WZObjectBase* ObjectIn(const RValue& value) {
@@ -149,32 +168,49 @@ L_DISCARD:
     VM_Drop(SLOT(b));
     NEXT;
 
-    // --- arithmetic on reals; everything else goes to the operators ---
+    // --- arithmetic on reals, then on other numbers; everything else goes to the operators ---
 
-#define OPERATOR_STEP(NAME, KINDS, RIGHT, INTO_LOCAL, APPLIES, EXPRESSION)                                   \
+#define OPERATOR_STEP(NAME, KINDS, RIGHT, INTO_LOCAL, OTHER_KINDS, APPLIES, EXPRESSION)                      \
     L_##NAME : {                                                                                             \
         const double l = SLOT(b).real, r = RIGHT;                                                            \
-        if ((KINDS) != VALUE_REAL || !(APPLIES) || (INTO_LOCAL && VM_IsOneOf(SLOT(a), VM_COUNTED)))          \
+        if ((KINDS) != VALUE_REAL) [[unlikely]]                                                              \
+            goto OTHER_KINDS;                                                                                \
+        if (!(APPLIES) || (INTO_LOCAL && VM_IsOneOf(SLOT(a), VM_COUNTED))) [[unlikely]]                      \
             goto L_BINARY;                                                                                   \
         PutReal(SLOT(a), EXPRESSION);                                                                        \
         NEXT;                                                                                                \
     }
-#define OPERATOR(NAME, ...)                                                                                  \
-    OPERATOR_STEP(NAME, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, false, __VA_ARGS__)                       \
-    OPERATOR_STEP(NAME##_LOCAL, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, true, __VA_ARGS__)                \
-    OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, __VA_ARGS__)                             \
-    OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, __VA_ARGS__)
-    OPERATOR(ADD, true, l + r)
-    OPERATOR(SUB, true, l - r)
-    OPERATOR(MUL, true, l * r)
-    OPERATOR(DIV, true, l / r)
-    OPERATOR(MOD, HaveWholeRemainder(l, r), WholeRemainder(l, r))
-    OPERATOR(QUOTIENT, Real_ToInt64(r) > 0, FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
-    OPERATOR(AND, true, FromBits(Real_ToInt64(l) & Real_ToInt64(r)))
-    OPERATOR(OR, true, FromBits(Real_ToInt64(l) | Real_ToInt64(r)))
-    OPERATOR(XOR, true, FromBits(Real_ToInt64(l) ^ Real_ToInt64(r)))
-    OPERATOR(SHIFT_LEFT, true, FromBits(static_cast<uint64_t>(Real_ToInt64(l)) << ShiftCount(r)))
-    OPERATOR(SHIFT_RIGHT, true, FromBits(Real_ToInt64(l) >> ShiftCount(r)))
+#define OPERATOR(NAME, SLOTS_OF_OTHER_KINDS, NUMBER_AND_OTHER_KIND, ...)                                     \
+    OPERATOR_STEP(NAME, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, false, SLOTS_OF_OTHER_KINDS, __VA_ARGS__) \
+    OPERATOR_STEP(NAME##_LOCAL, SLOT(b).kind | SLOT(c).kind, SLOT(c).real, true, SLOTS_OF_OTHER_KINDS,       \
+                  __VA_ARGS__)                                                                               \
+    OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, NUMBER_AND_OTHER_KIND, __VA_ARGS__)      \
+    OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, NUMBER_AND_OTHER_KIND, __VA_ARGS__)
+#define OF_NUMBERS(LABEL, RIGHT, RULE)                                                                       \
+    LABEL : {                                                                                                \
+        VMOperand l, r;                                                                                      \
+        if (!AreNumbers(step, SLOT(b), RIGHT, l, r)) goto L_BINARY;                                          \
+        ANSWER(RULE);                                                                                        \
+    }
+#define OPERATOR_OF_NUMBERS(NAME, EXPRESSION, RULE)                                                          \
+    OPERATOR(NAME, NAME##_of_slots, NAME##_with_number, true, EXPRESSION)                                    \
+    OF_NUMBERS(NAME##_of_slots, SLOT(c), RULE)                                                               \
+    OF_NUMBERS(NAME##_with_number, RValue::Real(step->number), RULE)
+    OPERATOR_OF_NUMBERS(ADD, l + r, VM_SumOrProduct(VMOP_ADD, l, r))
+    OPERATOR_OF_NUMBERS(SUB, l - r, VM_SumOrProduct(VMOP_SUB, l, r))
+    OPERATOR_OF_NUMBERS(MUL, l * r, VM_SumOrProduct(VMOP_MUL, l, r))
+    OPERATOR_OF_NUMBERS(AND, FromBits(Real_ToInt64(l) & Real_ToInt64(r)), VM_CombinedBits(VMOP_AND, l, r))
+    OPERATOR_OF_NUMBERS(OR, FromBits(Real_ToInt64(l) | Real_ToInt64(r)), VM_CombinedBits(VMOP_OR, l, r))
+    OPERATOR_OF_NUMBERS(XOR, FromBits(Real_ToInt64(l) ^ Real_ToInt64(r)), VM_CombinedBits(VMOP_XOR, l, r))
+    OPERATOR_OF_NUMBERS(SHIFT_LEFT, FromBits(VM_Shifted(VMOP_SHL, Real_ToInt64(l), Real_ToInt64(r))),
+                        VM_ShiftedBits(VMOP_SHL, false, l, r))
+    OPERATOR_OF_NUMBERS(SHIFT_RIGHT, FromBits(VM_Shifted(VMOP_SHR, Real_ToInt64(l), Real_ToInt64(r))),
+                        VM_ShiftedBits(VMOP_SHR, false, l, r))
+    OPERATOR(DIV, L_BINARY, L_BINARY, true, l / r)
+    OPERATOR(MOD, L_BINARY, L_BINARY, IsWholeFrom(0, l) && IsWholeFrom(1, r), WholeRemainder(l, r))
+    OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0, FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
+#undef OPERATOR_OF_NUMBERS
+#undef OF_NUMBERS
 #undef OPERATOR
 #undef OPERATOR_STEP
 
@@ -186,10 +222,12 @@ L_COUNT_DOWN:
     SLOT(a) = {
         {.int64 = static_cast<uint32_t>(SLOT(b).int32) - static_cast<uint32_t>(step->extra)}, 0, VALUE_INT32};
     NEXT;
-L_TO_INTEGER:
-    if (SLOT(b).kind != VALUE_REAL) goto L_UNARY;
-    SLOT(a) = {{.int64 = static_cast<uint32_t>(Real_ToInt32(SLOT(b).real))}, 0, VALUE_INT32};
+L_TO_INTEGER : {
+    double number;
+    if (!Quick_GetNumber(SLOT(b), number)) goto L_UNARY;
+    SLOT(a) = {{.int64 = static_cast<uint32_t>(Real_ToInt32(number))}, 0, VALUE_INT32};
     NEXT;
+}
 L_NEGATE:
     if (SLOT(b).kind != VALUE_REAL) goto L_UNARY;
     PutReal(SLOT(a), -SLOT(b).real);
@@ -197,8 +235,9 @@ L_NEGATE:
 L_UNARY:
     HAND_TO(VM_UnaryStep);
 L_COMPARE_REALS : {
-    const double difference = SLOT(b).real - SLOT(c).real, tolerance = Math_Epsilon;
-    if ((SLOT(b).kind | SLOT(c).kind) != VALUE_REAL || std::isnan(difference)) goto L_COMPARE;
+    double difference;
+    if (!FindDifference(SLOT(b), SLOT(c), difference) || std::isnan(difference)) goto L_COMPARE;
+    const double tolerance = Math_Epsilon;
     const int order = (difference >= -tolerance) + (difference > tolerance);
     SLOT(a) = RValue::Bool(step->extra >> order & 1);
     NEXT;
@@ -222,8 +261,10 @@ L_JUMP:
 L_JUMP_BOOL:
     JUMP_IF((SLOT(b).kind == VALUE_INT32 ? SLOT(b).int32 != 0 : SLOT(b).real != 0) == HAS(WAITS_FOR_TRUE));
 L_JUMP_TRUTH:
-    if (SLOT(b).kind != VALUE_REAL && SLOT(b).kind != VALUE_BOOL) JUMP_BY(VM_JumpTruthStep);
-    JUMP_IF((SLOT(b).real > 0.5) == HAS(WAITS_FOR_TRUE));
+    if (SLOT(b).kind == VALUE_REAL || SLOT(b).kind == VALUE_BOOL) [[likely]]
+        JUMP_IF((SLOT(b).real > 0.5) == HAS(WAITS_FOR_TRUE));
+    if (double number; Quick_GetNumber(SLOT(b), number)) JUMP_IF((number > 0.5) == HAS(WAITS_FOR_TRUE));
+    JUMP_BY(VM_JumpTruthStep);
 L_JUMP_POSITIVE:
     if (SLOT(b).kind != VALUE_INT32) JUMP_BY(VM_JumpTruthStep);
     JUMP_IF((SLOT(b).int32 > 0) == HAS(WAITS_FOR_TRUE));
@@ -232,9 +273,9 @@ L_JUMP_POSITIVE:
 // comparison.cpp.
 #define COMPARISON(NAME, CONDITION, OTHER_KINDS)                                                             \
     L_JUMP_##NAME : {                                                                                        \
-        const RValue &left = SLOT(b), &right = SLOT(c);                                                      \
-        if ((left.kind | right.kind) != VALUE_REAL) goto OTHER_KINDS;                                        \
-        const double difference = left.real - right.real, tolerance = Math_Epsilon;                          \
+        double difference;                                                                                   \
+        if (!FindDifference(SLOT(b), SLOT(c), difference)) goto OTHER_KINDS;                                 \
+        const double tolerance = Math_Epsilon;                                                               \
         if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
         JUMP_IF(CONDITION);                                                                                  \
     }                                                                                                        \
@@ -247,8 +288,8 @@ L_JUMP_POSITIVE:
     }
     COMPARISON(LESS, difference < -tolerance, L_JUMP_COMPARED)
     COMPARISON(LESS_EQUAL, difference <= tolerance, L_JUMP_COMPARED)
-    COMPARISON(EQUAL, std::fabs(difference) <= tolerance, jump_on_equality)
-    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance, jump_on_equality)
+    COMPARISON(EQUAL, std::fabs(difference) <= tolerance, jump_on_equal_texts)
+    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance, jump_on_equal_texts)
     COMPARISON(GREATER_EQUAL, difference >= -tolerance, L_JUMP_COMPARED)
     COMPARISON(GREATER, difference > tolerance, L_JUMP_COMPARED)
 #undef COMPARISON
@@ -258,6 +299,13 @@ L_JUMP_NOT_EQUAL_TEXT : {
     const bool equal = VM_AreSameText(SLOT(b), step->text);
     if (HAS(FREES_B)) VM_Drop(SLOT(b));
     JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL_TEXT));
+}
+jump_on_equal_texts : {
+    if (SLOT(b).kind != VALUE_STRING || !VM_IsText(SLOT(c))) goto jump_on_equality;
+    const bool equal = VM_AreSameText(SLOT(b), SLOT(c).string);
+    if (HAS(FREES_C)) VM_Drop(SLOT(c));
+    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL));
 }
 jump_on_equality : { // first what walks along links ask
     const RValue &left = SLOT(b), &right = SLOT(c);
@@ -330,17 +378,15 @@ L_RETURN : {
     VM_CopyValue(SLOT(a), result);
     NEXT;
 }
-// Arguments that the form does not have are whatever is at hand.
-#define CALL_QUICK(COUNT)                                                                                    \
-    L_CALL_QUICK_##COUNT : {                                                                                 \
-        if (ProfilerEnabled) goto L_CALL_BUILTIN;                                                            \
-        const VMBuiltinSite& site = *step->builtin;                                                          \
-        const auto given = [&](int index) -> RValue& {                                                       \
-            return index < COUNT ? site.places[index].In(slots) : *slots;                                    \
-        };                                                                                                   \
+#define GIVEN(index) step->builtin->places[index].In(slots)
+#define QUICK_CALL(NAME, RESULT, OTHERWISE)                                                                  \
+    L_##NAME : {                                                                                             \
+        if (ProfilerEnabled) [[unlikely]]                                                                    \
+            goto L_CALL_BUILTIN;                                                                             \
         RECORD->step = step; /* memory can run out */                                                        \
-        const RValue result = site.quick(given(0), given(1), given(2), given(3));                            \
-        if (result.kind == VALUE_UNSET) goto L_CALL_BUILTIN;                                                 \
+        const RValue result = RESULT;                                                                        \
+        if (result.kind == VALUE_UNSET) [[unlikely]]                                                         \
+            goto L_##OTHERWISE;                                                                              \
         if (HAS(FREES_B))                                                                                    \
             for (const int16_t* taken = step->builtin->taken; *taken; ++taken)                               \
                 VM_Drop(RECORD->Slot(*taken));                                                               \
@@ -348,17 +394,48 @@ L_RETURN : {
         ++step;                                                                                              \
         NEXT;                                                                                                \
     }
-    CALL_QUICK(1)
-    CALL_QUICK(2)
-    CALL_QUICK(3)
-    CALL_QUICK(4)
-#undef CALL_QUICK
-L_ARRAY_LENGTH : {
-    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) goto L_CALL_BUILTIN;
-    const RValue length = RValue::Real(SLOT(b).array->length);
-    if (HAS(FREES_B)) VM_Drop(SLOT(b));
-    ANSWER(length);
+    // Arguments that the form does not have are whatever is at hand.
+    QUICK_CALL(CALL_QUICK_1, step->builtin->quick(GIVEN(0), *slots, *slots, *slots), CALL_BUILTIN)
+    QUICK_CALL(CALL_QUICK_2, step->builtin->quick(GIVEN(0), GIVEN(1), *slots, *slots), CALL_BUILTIN)
+    QUICK_CALL(CALL_QUICK_3, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), *slots), CALL_BUILTIN)
+    QUICK_CALL(CALL_QUICK_4, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), GIVEN(3)), CALL_BUILTIN)
+    // These have their first argument in b.
+    QUICK_CALL(ARRAY_LENGTH, VM_ArrayLength(SLOT(b)), CALL_QUICK_1)
+    QUICK_CALL(MAP_GET, VM_MapValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    QUICK_CALL(MAP_SET, VM_SetMapValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
+    QUICK_CALL(MAP_HAS, VM_MapHas(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    QUICK_CALL(IS_UNDEFINED, RValue::Real(SLOT(b).kind == VALUE_UNDEFINED), CALL_QUICK_1)
+// The same for calls that are given nothing but numbers, which nobody has to let go of.
+#define READ_CELL(NAME, CELL, OTHERWISE)                                                                     \
+    L_##NAME : {                                                                                             \
+        const RValue* cell = CELL;                                                                           \
+        if (!cell || ProfilerEnabled) [[unlikely]]                                                           \
+            goto L_##OTHERWISE;                                                                              \
+        if (cell->kind == VALUE_REAL) ANSWER(RValue::Real(cell->real));                                      \
+        const RValue result = VM_CopyOfCell(cell);                                                           \
+        if (result.kind == VALUE_UNSET) [[unlikely]]                                                         \
+            goto L_##OTHERWISE;                                                                              \
+        ANSWER(result);                                                                                      \
+    }
+#define WRITE_CELL(NAME, CELL, VALUE, OTHERWISE)                                                             \
+    L_##NAME : if (!HAS(IS_STATEMENT) || ProfilerEnabled || !VM_OverwriteCell(CELL, VALUE))                  \
+                   [[unlikely]] goto L_##OTHERWISE;                                                          \
+    ++step;                                                                                                  \
+    NEXT;
+    READ_CELL(LIST_GET, VM_ListCell(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    READ_CELL(GRID_GET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
+    WRITE_CELL(LIST_SET, VM_ListCell(SLOT(b), GIVEN(1)), GIVEN(2), CALL_QUICK_3)
+    WRITE_CELL(GRID_SET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
+L_LIST_SIZE : {
+    const CDS_List* list = DsLists.Get(VM_NumberIn(SLOT(b)));
+    if (!list || ProfilerEnabled) [[unlikely]]
+        goto L_CALL_QUICK_1;
+    ANSWER(RValue::Real(list->Size()));
 }
+#undef READ_CELL
+#undef WRITE_CELL
+#undef QUICK_CALL
+#undef GIVEN
 L_CALL_THIS:
     if (!ProfilerEnabled) ANSWER(RValue::Object(RECORD->self));
 L_CALL_BUILTIN:

@@ -1,4 +1,5 @@
 #include "builtins/library_calls.h"
+#include "builtins/strings.h"
 
 namespace {
 
@@ -42,6 +43,37 @@ TEST_F(Strings, PositionsCountCharacters) {
         {"string_insert", {"--", "abc", 1000}, "'abc--'"},
         {"string_insert", {"--", "abc", -1}, "'--abc'"},
     });
+}
+
+// Long texts are indexed, a few at a time. Here there are more, and each new one comes to lie where an old
+// one lay.
+TEST_F(Strings, PositionsInLongTextsDoNotDependOnWhatWasAskedBefore) {
+    const std::string characters[] = {"a", "\u00e9", "\u20ac", "\U0001F600", "b", "c", "d"};
+    for (int round = 0; round < 12; ++round) {
+        const int length = 40 + round;
+        const auto characterAt = [&](int text, int position) {
+            return characters[position * (round + text) % 7];
+        };
+        std::vector<ScopedValue> texts;
+        for (int text = 0; text <= round % 6; ++text) {
+            std::string bytes;
+            for (int position = 1; position <= length; ++position)
+                bytes += characterAt(text, position);
+            texts.emplace_back(bytes.c_str());
+        }
+        for (int turn = 0; turn <= length; ++turn)
+            for (int text = 0; text < std::ssize(texts); ++text) {
+                const int position = round % 2 ? length + 1 - turn : turn + 1;
+                const GameText whole(*texts[text].string);
+                const size_t start = String_SkipChars(whole, 0, position - 1);
+                ASSERT_EQ(whole.substr(start, String_SkipChars(whole, start, 1) - start),
+                          position > length ? "" : characterAt(text, position));
+                ASSERT_EQ(String_CountCharsBefore(whole, start), position - 1);
+                if (turn % 16 == 5) {
+                    ASSERT_EQ(String_CountChars(whole), length);
+                }
+            }
+    }
 }
 
 TEST_F(Strings, Searching) {

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "core/containers/ring_buffer.h"
+#include "core/favouring_mutex.h"
 #include "core/time/timing.h"
 #include "host/fakes/fake_clock.h"
 
@@ -31,6 +32,35 @@ TEST(Mutex, IsReentrantAndLetsGoWhenAScopeIsLeft) {
     } catch (const std::runtime_error&) {
     }
     EXPECT_TRUE(freeForOthers());
+}
+
+TEST(FavouringMutex, KeepsItsThreadAndVisitorsApart) {
+    constexpr int VISITORS = 3, VISITS = 1000;
+    FavouringMutex mutex;
+    volatile int64_t count = 0;
+    const auto addOne = [&] {
+        ScopedLock outer(mutex);
+        const int64_t before = count;
+        ScopedLock inner(mutex);
+        inner.Unlock();
+        count = before + 1;
+    };
+    std::atomic<int> finished = 0;
+    std::vector<std::thread> visitors;
+    for (int visitor = 0; visitor < VISITORS; ++visitor)
+        visitors.emplace_back([&] {
+            for (int visit = 0; visit < VISITS; ++visit) {
+                addOne();
+                EXPECT_FALSE(mutex.TryLockAsFavoured());
+            }
+            ++finished;
+        });
+    int64_t own = 0;
+    for (; finished < VISITORS; ++own)
+        addOne();
+    for (std::thread& visitor : visitors)
+        visitor.join();
+    EXPECT_EQ(int64_t{count}, own + VISITORS * VISITS);
 }
 
 TEST(Threads, WorkUntilTheyAreAskedToStop) {

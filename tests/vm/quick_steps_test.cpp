@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <random>
 
 #include "support/game_program.h"
 #include "support/script_pieces.h"
@@ -22,7 +23,8 @@ std::vector<ScopedValue> Samples() {
     for (double number : {0.0, -0.0, 1.0, 3.0, -7.0, 2.5, 0.3, 70.0, 5e9, -1e19, HUGE_VAL, std::nan("")})
         samples.push_back(ScopedValue::Owning(RValue::Real(number)));
     for (const RValue& value :
-         {RValue::Bool(true), RValue::Int32(3), RValue::Int64(-7), RValue::Undefined(), RValue::String("3"),
+         {RValue::Bool(true), RValue::Int32(3), RValue::Int32(INT32_MIN), RValue::Int64(-7),
+          RValue::Int64((1ll << 60) + 1), RValue::String("thrice"), RValue::Undefined(), RValue::String("3"),
           RValue::String("three"), RValue::String(""), RValue::Array(RefDynamicArrayOfRValue_Create())})
         samples.push_back(ScopedValue::Owning(value));
     return samples;
@@ -75,8 +77,9 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
                                 {Argument(1), VMTYPE_VARIABLE},
                                 {3, VMTYPE_INT32, ScopedValue::Owning(RValue::Int32(3))},
                                 {2.5, VMTYPE_DOUBLE, ScopedValue::Owning(RValue::Real(2.5))},
-                                {"3", VMTYPE_STRING, ScopedValue("3")}};
-    constexpr std::pair<int, int> PAIRS[] = {{0, 1}, {0, 2}, {2, 1}, {0, 3}, {3, 1}, {0, 4}};
+                                {"3", VMTYPE_STRING, ScopedValue("3")},
+                                {{"push.l 3\n", 'l'}, VMTYPE_INT64, ScopedValue::Owning(RValue::Int64(3))}};
+    constexpr std::pair<int, int> PAIRS[] = {{0, 1}, {0, 2}, {2, 1}, {0, 3}, {3, 1}, {0, 4}, {0, 5}, {5, 1}};
 
     for (const Operator& tried : operators) {
         for (const auto& [l, r] : PAIRS) {
@@ -110,45 +113,144 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
     }
 }
 
-TEST(QuickSteps, BuiltinsAnswerAndFailAsTheirRoutinesDo) {
-    const std::pair<const char*, int> functions[] = {{"sqrt", 1},
-                                                     {"round", 1},
-                                                     {"string", 1},
-                                                     {"ord", 1},
-                                                     {"is_real", 1},
-                                                     {"array_length", 1},
-                                                     {"array_pop", 1},
-                                                     {"max", 2},
-                                                     {"string_char_at", 2},
-                                                     {"ds_list_size", 1},
-                                                     {"ds_list_find_value", 2},
-                                                     {"ds_queue_head", 1},
-                                                     {"ds_grid_width", 1}};
-    for (const auto& [name, count] : functions) {
-        const Expressions given =
-            count == 1 ? Expressions{Argument(0)} : Expressions{Argument(0), Argument(1)};
-        Program program({{"run", Body(2, {Return(Call(name, given))})},
-                         {"fill", Body(0, {Set(A, Call("ds_list_create")),
-                                           Do(Call("ds_list_add", {A, "first", 2})), Return(A)})},
-                         {"end", Body(1, {Do(Call("ds_list_destroy", {Argument(0)}))})}});
-        ASSERT_TRUE(Function_FindQuickForm(Function_FindBuiltin(name)->routine, count)) << name;
-        const ScopedValue list = program.Call("fill");
-        const std::vector<ScopedValue> samples = Samples();
-        for (const RValue& first : samples) {
-            for (const RValue& second : samples) {
-                const auto byRoutine = [&] {
-                    ScopedValue result;
-                    RValue copies[] = {first, second}, *arguments[] = {&copies[0], &copies[1]};
-                    const auto id = static_cast<int>(Function_FindBuiltin(name) - BuiltinFunctions.data());
-                    Function_CallBuiltin(nullptr, nullptr, result, count, id, arguments);
-                    return result;
-                };
-                ASSERT_EQ(Outcome([&] { return RunWith(first, second); }), Outcome(byRoutine))
-                    << name << " " << Program::TextOf(first) << ", " << Program::TextOf(second);
-            }
-        }
-        program.Call("end", {list});
+namespace {
+
+// One structure of each kind, all with the number 0, a struct and an array; and all that they hold, as a
+// text.
+std::vector<packer::Script> ScriptsOfContainers() {
+    Statements fill = {
+        Set(Global("thing"), Call("@@NewObject@@", {"three", 3, "x", "text", "3", Array({1})})),
+        Set(Global("row"), Array({1, "three", 2.5, 4})),
+        Do(Call("random_set_seed", {7})),
+        Do(Call("ds_grid_create", {4, 4})),
+        Do(Call("ds_grid_set", {0, 1, 0, "three"})),
+        Do(Call("buffer_create", {24, 0, 2})),
+        Do(Call("buffer_write", {0, 11, "some text"}))};
+    Statements dump = {
+        Set(A, Call("string", {Array({Global("thing"), Global("row"), Call("random", {1}),
+                                      Call("buffer_tell", {0}), Call("buffer_md5", {0, 0, -1})})})),
+        Do(Call("buffer_delete", {0}))};
+    for (const std::string kind : {"list", "map", "stack", "queue", "priority", "grid"}) {
+        if (kind != "grid") fill.push_back(Do(Call("ds_" + kind + "_create")));
+        dump.push_back(Increase(A, Call("ds_" + kind + "_write", {0})) +
+                       Do(Call("ds_" + kind + "_destroy", {0})));
     }
+    for (const Expression& value : Expressions{1, "three", 3, "3"})
+        fill.push_back(Do(Call("ds_list_add", {0, value})) + Do(Call("ds_map_add", {0, value, value})) +
+                       Do(Call("ds_stack_push", {0, value})) + Do(Call("ds_queue_enqueue", {0, value})));
+    fill.push_back(Do(Call("ds_list_add", {0, 99})) + Do(Call("ds_list_mark_as_map", {0, 3})));
+    return {{"fill", Body(0, fill)}, {"dump", Body(0, {Joined(dump), Return(A)})}};
+}
+
+// Mostly what the letter of a quick form asks for, and what names something that exists.
+ScopedValue DrawArgument(std::mt19937& random, char letter, bool isFirst) {
+    const RValue numbers[] = {
+        RValue::Real(0),    RValue::Real(1),    RValue::Real(3),  RValue::Real(2.5),
+        RValue::Real(-1),   RValue::Real(-0.0), RValue::Real(11), RValue::Real(std::nan("")),
+        RValue::Bool(true), RValue::Int32(3),   RValue::Int64(1), RValue::Int64((1ll << 60) + 1),
+        RValue::Undefined()};
+    const char* texts[] = {"three", "3", "", "x", "@@new", "new", "gr\u00fcn"};
+    if (random() % 8 == 0) letter = 'v';
+    if (letter == 'v') letter = (isFirst ? "ntoa" : "nnnt")[random() % 4];
+    if (letter == 't') return ScopedValue(texts[random() % std::size(texts)]);
+    if (letter == 'o' || letter == 'a')
+        return ScopedValue::CopyOf(GlobalObject->GetVarByName(letter == 'o' ? "thing" : "row"));
+    return ScopedValue::Owning(numbers[isFirst && random() % 3 ? 0 : random() % std::size(numbers)]);
+}
+
+} // namespace
+
+TEST(QuickSteps, BuiltinsAnswerFailAndStoreAsTheirRoutinesDo) {
+    struct Form {
+        std::string name, parameters;
+        int id;
+    };
+    std::vector<Form> forms;
+    std::vector<packer::Script> scripts = ScriptsOfContainers();
+    if (Program program(scripts); true)
+        for (int id = 0; id < std::ssize(BuiltinFunctions); ++id)
+            for (int count = 1; count <= MOST_QUICK_ARGUMENTS; ++count)
+                if (const QuickForm* form = Function_FindQuickForm(BuiltinFunctions[id].routine, count))
+                    forms.push_back({BuiltinFunctions[id].name, std::string(form->parameters), id});
+    ASSERT_GT(forms.size(), 100u);
+    for (const Form& form : forms) {
+        Expressions given;
+        while (given.size() < form.parameters.size())
+            given.push_back(Argument(static_cast<int>(given.size())));
+        const int count = static_cast<int>(given.size());
+        scripts.push_back(
+            {"value_" + form.name + form.parameters, Body(count, {Return(Call(form.name, given))})});
+        scripts.push_back(
+            {"statement_" + form.name + form.parameters, Body(count, {Do(Call(form.name, given))})});
+    }
+
+    Program program(scripts);
+    for (const Form& form : forms) {
+        for (unsigned seed = 0; seed < 150; ++seed) {
+            const bool isStatement = seed % 2;
+            const auto outcome = [&](bool isQuick) {
+                program.Call("fill");
+                std::mt19937 random(seed);
+                ScopedValue values[MOST_QUICK_ARGUMENTS];
+                RValue* arguments[] = {&values[0], &values[1], &values[2], &values[3]};
+                ArgumentList list{static_cast<int>(form.parameters.size()), values};
+                std::string shown;
+                for (int index = 0; index < list.count; ++index) {
+                    values[index] = DrawArgument(random, form.parameters[index], index == 0);
+                    shown += Program::TextOf(values[index]) + ", ";
+                }
+                shown += Outcome([&] {
+                    ScopedValue result;
+                    const std::string script =
+                        (isStatement ? "statement_" : "value_") + form.name + form.parameters;
+                    if (isQuick)
+                        Script_Perform(Script_FindByName(script.c_str()), GlobalObject, GlobalObject,
+                                       list.count, result, list);
+                    else
+                        Function_CallBuiltin(Object_AsCaller(GlobalObject), nullptr, result, list.count,
+                                             form.id, arguments);
+                    return isStatement ? ScopedValue() : std::move(result);
+                });
+                return shown + program.Answer("dump");
+            };
+            const std::string quick = outcome(true);
+            ASSERT_EQ(quick, outcome(false)) << form.name;
+        }
+    }
+}
+
+// What a text has noted of itself must not outlast a piece that is added in place, and no other holder may
+// see that piece.
+TEST(QuickSteps, ATextThatGrowsInPlaceIsAnotherKeyAndAnotherName) {
+    const Place map = Local("map"), thing = Local("thing"), seen = Local("seen");
+    const auto note = [&](const Expression& value) { return Increase(seen, Call("string", {value}) + " "); };
+    const auto look = [&] {
+        return note(Call("ds_map_find_value", {map, A})) + note(Call("variable_struct_get", {thing, A})) +
+               note(Call("string_length", {A})) + If(Equal(A, "k1\u00e9"), {note("same")});
+    };
+    Program program(
+        {{"run",
+          Body(0, {Set(map, Call("ds_map_create")), Set(seen, ""), Do(Call("ds_map_set", {map, "k1", 1})),
+                   Do(Call("ds_map_set", {map, "k1\u00e9", 2})),
+                   Set(thing, Call("@@NewObject@@", {"k1", 3, "k1\u00e9", 4})),
+                   Set(A, "k" + Call("string", {1})), look(), Increase(A, "\u00e9"), look(), Set(B, A),
+                   Increase(A, A), Do(Call("ds_map_set", {map, A, 5})), Increase(A, "!"), note(B),
+                   note(Call("ds_map_find_value", {map, B + B})), note(A), Do(Call("ds_map_destroy", {map})),
+                   Return(seen)})}});
+    for (int run = 0; run < 2; ++run) // the constants are as they were
+        EXPECT_EQ(program.Answer("run"), "1 3 2 2 4 3 same k1\u00e9 5 k1\u00e9k1\u00e9! ");
+}
+
+TEST(QuickSteps, ANameThatOutlivesItsGameMeansNothingOfIt) {
+    const ScopedValue name("second");
+    const auto read = [&](const Expression& thing, const char* askedFirst) {
+        Program program({{"run", Body(2, {Set(A, thing), Do(Call("variable_struct_get", {A, askedFirst})),
+                                          Return(Call("variable_struct_get", {A, Argument(0)}))})}});
+        return Program::TextOf(RunWith(name, name));
+    };
+    EXPECT_EQ(read(Call("@@NewObject@@", {"second", 2}), "second"), "2");
+    EXPECT_EQ(read(Call("@@NewObject@@", {"first", 1, "second", 3}), "first"), "3");
+    EXPECT_EQ(read(Call("@@NewObject@@", {"first", 1}), "first"), "undefined");
 }
 
 TEST(QuickSteps, JoinedConditionsDecideAlikeAsJumpsAndAsValues) {

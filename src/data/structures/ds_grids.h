@@ -38,7 +38,7 @@ class CDS_Grid final : public DsStructure {
 
     int Width() const { return width; }
     int Height() const { return height; }
-    const RValue* Get(int x, int y) const { return Contains(x, y) ? &At(x, y) : nullptr; }
+    RValue* Get(int x, int y) const { return Contains(x, y) ? &At(x, y) : nullptr; }
     bool Set(int x, int y, const RValue& value) { // false outside the grid
         if (!Contains(x, y)) return false;
         Overwrite(At(x, y), value);

@@ -25,7 +25,7 @@ class CDS_List final : public DsStructure {
     void Set(int position, const RValue& value, RValue* previous = nullptr);
 
     RValue* Get(int position) const { // null outside the list; moves when the list grows
-        return position >= 0 && position < size ? &values[position] : nullptr;
+        return static_cast<unsigned>(position) < static_cast<unsigned>(size) ? &values[position] : nullptr;
     }
     int FindIndex(const RValue& value) const; // -1 when there is none
     int Size() const { return size; }

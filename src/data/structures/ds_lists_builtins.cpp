@@ -169,6 +169,9 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 bool NamesPlace(const RValue* args) { return DS_IsNamed<CDS_List>(args) && ListPlace(args).Value(); }
+bool NamesPlaceOrEnd(const RValue* args) {
+    return NamesPlace(args) || (DS_HasRoom<CDS_List>(args) && Arg_GetInt32(args, 1) == ListOf(args)->Size());
+}
 
 constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "ds_list_size", "n", DS_IsNamed<CDS_List>>,
@@ -178,8 +181,11 @@ constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "ds_list_insert", "nnv", DS_HasRoom<CDS_List>>,
     QUICK<TABLE, "ds_list_find_value", "nn", DS_IsNamed<CDS_List>>,
     QUICK<TABLE, "ds_list_delete", "nn", DS_IsNamed<CDS_List>>,
-    QUICK<TABLE, "ds_list_set", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_set", "nnv", NamesPlaceOrEnd>,
     QUICK<TABLE, "ds_list_replace", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_set_pre", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_set_post", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_add", "nvvv", DS_HasRoom<CDS_List>>,
 };
 
 } // namespace

@@ -14,7 +14,7 @@
 namespace {
 
 constexpr int MOST_WITHOUT_BUCKETS = 12;
-constexpr uint32_t FIRST_INDEX_SIZE = 8;
+constexpr uint32_t FIRST_INDEX_SIZE = 16;
 
 // Of the bytes that tell a key from others. Numbers of every kind hash as reals, so that 3 is one key however
 // it is stored.
@@ -135,7 +135,7 @@ void CDS_Map::GrowIndex() {
 
 void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
     if (!buckets && size == MOST_WITHOUT_BUCKETS) SpreadOverBuckets();
-    if (static_cast<uint32_t>(size) >= indexSize) GrowIndex();
+    if (static_cast<uint32_t>(size) >= indexSize / 2) GrowIndex();
     const uint32_t place = OrderHash(key) & mask;
     Node* node = new Node{{}, nullptr, hash, place, {}, nullptr, nullptr};
     Store(node->entry.key, key);
@@ -149,9 +149,10 @@ void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
     ++size;
 }
 
-void CDS_Map::DeleteAll() {
+void CDS_Map::DeleteAll(Owned* owned) {
     for (Node* node = FirstNode(); node;) {
         Node* next = NodeAfter(node);
+        if (owned && node->entry.value.kind > VALUE_KIND_MASK) TakeOwned(node->entry.value, *owned);
         (buckets ? buckets[node->bucket] : few) = {};
         RValue_Free(node->entry.key);
         RValue_Free(node->entry.value);
@@ -243,11 +244,7 @@ void CDS_Map::Copy(const CDS_Map& source) {
         Append(node->hash, node->entry.key, node->entry.value);
 }
 
-void CDS_Map::Empty(Owned& owned) {
-    for (const CDS_MapEntry& entry : *this)
-        TakeOwned(entry.value, owned);
-    DeleteAll();
-}
+void CDS_Map::Empty(Owned& owned) { DeleteAll(&owned); }
 
 void CDS_Map::QueueMarks() const {
     for (const CDS_MapEntry& entry : *this) {
@@ -281,7 +278,7 @@ CDS_Map::Node* CDS_Map::FindForWalk(const RValue& key) const {
 const RValue* CDS_Map::FirstKey() const { return KeyOf(FirstNode()); }
 const RValue* CDS_Map::LastKey() const { return KeyOf(buckets ? LastNodeUpTo(mask) : few.last); }
 
-const RValue* CDS_Map::NextKey(const RValue& key) const {
+[[gnu::flatten]] const RValue* CDS_Map::NextKey(const RValue& key) const {
     Node* node = FindForWalk(key);
     return node ? KeyOf(NodeAfter(node)) : nullptr;
 }

@@ -5,6 +5,7 @@
 
 #include <initializer_list>
 #include <memory>
+#include <optional>
 #include <type_traits>
 
 #include "core/quick_hash.h"
@@ -45,6 +46,10 @@ class CDS_Map final : public DsStructure {
 
     CDS_MapEntry* Find(const RValue& key) const; // null when there is none
     bool Exists(const RValue& key) const { return Find(key) != nullptr; }
+    // The same for reals and texts, as most keys are, without anything that could fail. False where only Find
+    // can tell.
+    static std::optional<uint32_t> HashOfPlainKey(const RValue& key);
+    bool FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const;
     int Size() const { return size; }
     bool IsEmpty() const { return size == 0; }
 
@@ -99,7 +104,7 @@ class CDS_Map final : public DsStructure {
     void GrowIndex();
     Node* FindForWalk(const RValue& key) const;
     void Append(uint32_t hash, const RValue& key, const RValue& value);
-    void DeleteAll();
+    void DeleteAll(Owned* owned = nullptr); // takes what the values own, if asked to
     void SpreadOverBuckets();
     Node* FirstNode() const { return buckets ? FirstNodeFrom(0) : few.first; }
     Node* FirstNodeFrom(int64_t bucket) const; // of this bucket or a later one
@@ -118,19 +123,31 @@ class CDS_Map final : public DsStructure {
     uint32_t indexSize = 0;       // a power of two
 };
 
-// Most keys are reals, or the very record of a text that the map holds, and need no comparison.
-inline CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
-    if (size == 0) return nullptr;
-    const bool isText = key.kind == VALUE_STRING && key.string;
-    if (!isText && (key.kind != VALUE_REAL || std::isnan(key.real))) return FindAnyKind(key);
-    const uint32_t hash = isText ? key.string->Hash()
-                                 : Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
-    Node* node = index[hash & (indexSize - 1)];
+inline std::optional<uint32_t> CDS_Map::HashOfPlainKey(const RValue& key) {
+    if (key.kind == VALUE_STRING && key.string) return key.string->Hash();
+    if (key.kind != VALUE_REAL || std::isnan(key.real)) return {};
+    return Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
+}
+
+inline bool CDS_Map::FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const {
+    Node* node = size ? index[hash & (indexSize - 1)] : nullptr;
     while (node && node->hash != hash)
         node = node->nextInChain;
-    if (!node) return nullptr;
-    const bool isSame = node->entry.key.int64 == key.int64 && node->entry.key.kind == key.kind;
-    return isSame ? &node->entry : FindAnyKind(key);
+    entry = node ? &node->entry : nullptr;
+    if (!node) return true;
+    const RValue& stored = entry->key;
+    if (stored.kind != key.kind) return false;
+    if (stored.int64 == key.int64) [[likely]]
+        return true;
+    const int length = key.kind == VALUE_STRING && stored.string ? key.string->Length() : 0;
+    return length > 0 && length == stored.string->Length() &&
+           std::memcmp(stored.string->Text(), key.string->Text(), length) == 0;
+}
+
+inline CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
+    const std::optional<uint32_t> hash = HashOfPlainKey(key);
+    CDS_MapEntry* entry;
+    return hash && FindAtOnce(key, *hash, entry) ? entry : FindAnyKind(key);
 }
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.

@@ -255,6 +255,13 @@ RValue QuickSet(CDS_Map& map, const RValue& key, const RValue& value) {
     map.Set(key, value);
     return RValue::Undefined();
 }
+RValue QuickSetPost(CDS_Map& map, const RValue& key, const RValue& value) {
+    const CDS_MapEntry* entry = map.Find(key);
+    if (!entry || entry->value.kind != VALUE_REAL) return RValue::Unset();
+    const double before = entry->value.real;
+    map.Set(key, value);
+    return RValue::Real(before);
+}
 RValue QuickDelete(CDS_Map& map, const RValue& key, const RValue&) {
     map.Delete(key);
     return RValue::Undefined();
@@ -269,6 +276,7 @@ constexpr QuickForm QUICK_FORMS[] = {
     {Replace, "rvv", OnMap<QuickReplace>},
     {Set, "rvv", OnMap<QuickSet>},
     {Delete, "rv", OnMap<QuickDelete>},
+    {SetPost, "rvv", OnMap<QuickSetPost>},
 };
 
 } // namespace

@@ -11,7 +11,7 @@
 #include "value/scoped_value.h"
 #include "value/text/text_parsing.h"
 #include "vm/instructions.h"
-#include "vm/operators/operators.h"
+#include "vm/operators/numbers.h"
 
 namespace {
 
@@ -155,13 +155,6 @@ const VMOperatorStyle& StyleOf(int opcode) {
 
 [[noreturn]] void ReportZero(int opcode) { VM_Error("%s :: Divide by zero", StyleOf(opcode).name); }
 
-// Whole numbers stay whole: 32 bits when both have 32, else 64. Both wrap around.
-RValue WholeResult(const VMOperand& left, const VMOperand& right, int64_t number) {
-    if (left.type == VMOperand::INT32 && right.type == VMOperand::INT32)
-        return RValue::Int32(static_cast<int32_t>(number));
-    return RValue::Int64(number);
-}
-
 RValue AddText(const VMOperand& left, const VMOperand& right) {
     if (left.type == VMOperand::REAL) {
         double number;
@@ -194,37 +187,14 @@ RValue RepeatText(const VMOperand& count, const VMOperand& text) {
     return RValue::String(repeated);
 }
 
-RValue TypedReals(int opcode, double left, double right) {
-    switch (opcode) {
-    case VMOP_ADD:
-        return RValue::Real(left + right);
-    case VMOP_SUB:
-        return RValue::Real(left - right);
-    case VMOP_MUL:
-        return RValue::Real(left * right);
-    default:
-        return RValue::Real(left / right);
-    }
-}
-
-RValue TypedWholes(int opcode, const VMOperand& left, const VMOperand& right) {
-    const uint64_t a = left.whole, b = right.whole;
-    switch (opcode) {
-    case VMOP_ADD:
-        return WholeResult(left, right, static_cast<int64_t>(a + b));
-    case VMOP_SUB:
-        return WholeResult(left, right, static_cast<int64_t>(a - b));
-    case VMOP_MUL:
-        return WholeResult(left, right, static_cast<int64_t>(a * b));
-    default:
-        if (right.whole == 0) ReportZero(opcode);
-        return WholeResult(left, right, VM_Quotient(left.whole, right.whole));
-    }
+RValue DivideWholes(int opcode, const VMOperand& left, const VMOperand& right) {
+    if (right.whole == 0) ReportZero(opcode);
+    return VM_WholeResult(left, right, VM_Quotient(left.whole, right.whole));
 }
 
 // "rem" answers the whole quotient, whatever its name says.
 RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
-    if (left.IsWhole() && right.IsWhole()) return TypedWholes(VMOP_REM, left, right);
+    if (left.IsWhole() && right.IsWhole()) return DivideWholes(VMOP_REM, left, right);
     if (right.AsInt64() == 0) ReportZero(VMOP_REM);
     if (left.type == VMOperand::INT32)
         return RValue::Real(static_cast<int32_t>(VM_Quotient(left.whole, Real_ToInt32(right.real))));
@@ -235,14 +205,15 @@ RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
 
 // The library takes ten times as long over whole numbers as a division does.
 double RealRemainder(double left, double right) {
-    const int32_t l = Real_ToInt32(left), r = Real_ToInt32(right);
-    return l == left && r == right && r > 0 ? std::copysign(l % r, left) : std::fmod(left, right);
+    const int64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
+    const bool areWhole = static_cast<double>(l) == left && static_cast<double>(r) == right;
+    return areWhole && r > 0 ? std::copysign(static_cast<double>(l % r), left) : std::fmod(left, right);
 }
 
 RValue TypedRemainder(const VMOperand& left, const VMOperand& right) {
     if (left.IsWhole() && right.IsWhole()) {
         if (right.whole == 0) ReportZero(VMOP_MOD);
-        return WholeResult(left, right, VM_Remainder(left.whole, right.whole));
+        return VM_WholeResult(left, right, VM_Remainder(left.whole, right.whole));
     }
     if (right.IsWhole() ? right.whole == 0 : std::fabs(right.real) < 1e-10) ReportZero(VMOP_MOD);
     return RValue::Real(RealRemainder(left.AsReal(), right.AsReal()));
@@ -251,8 +222,9 @@ RValue TypedRemainder(const VMOperand& left, const VMOperand& right) {
 RValue OfNumbers(int opcode, const VMOperand& left, const VMOperand& right) {
     if (opcode == VMOP_REM) return WholeQuotient(left, right);
     if (opcode == VMOP_MOD) return TypedRemainder(left, right);
-    if (left.IsWhole() && right.IsWhole()) return TypedWholes(opcode, left, right);
-    return TypedReals(opcode, left.AsReal(), right.AsReal());
+    if (opcode != VMOP_DIV) return VM_SumOrProduct(opcode, left, right);
+    if (left.IsWhole() && right.IsWhole()) return DivideWholes(opcode, left, right);
+    return RValue::Real(left.AsReal() / right.AsReal());
 }
 
 RValue TypedArithmetic(VMInstruction instruction, const RValue& left, const RValue& right) {

@@ -5,7 +5,7 @@
 #include "value/objects/properties.h"
 #include "value/scoped_value.h"
 #include "vm/instructions.h"
-#include "vm/operators/operators.h"
+#include "vm/operators/numbers.h"
 
 namespace {
 
@@ -116,54 +116,23 @@ bool AcceptsTypes(int opcode, int left, int right) {
            (right == VMTYPE_VARIABLE && meetsVariable(left));
 }
 
-// Vacated bits are filled in the width of `Number`, whose sign tells how.
-template<typename Number> Number Shifted(int opcode, Number value, int64_t count) {
-    const int bits = count & (sizeof(Number) * 8 - 1);
-    return opcode == VMOP_SHL ? static_cast<Number>(static_cast<uint64_t>(value) << bits)
-                              : static_cast<Number>(value >> bits);
-}
-
-int64_t Combined(int opcode, int64_t left, int64_t right) {
-    if (opcode == VMOP_AND) return left & right;
-    return opcode == VMOP_OR ? left | right : left ^ right;
-}
-
 RValue CombinedBools(int opcode, bool left, bool right) {
     if (opcode == VMOP_AND) return RValue::Bool(left && right);
     return RValue::Bool(opcode == VMOP_OR ? left || right : left != right);
 }
 
-RValue ShiftedOperands(uint32_t word, const VMOperand& value, const VMOperand& count) {
-    const int opcode = VMInstruction{word}.Opcode();
-    const bool zeros = opcode == VMOP_SHR && VMInstruction{word}.FillsWithZeros();
-    const int64_t bits = count.AsInt64();
-    if (value.type == VMOperand::INT32 && count.type != VMOperand::INT64) {
-        const auto narrow = static_cast<int32_t>(value.whole);
-        const int64_t shifted = zeros ? int64_t{Shifted(opcode, static_cast<uint32_t>(narrow), bits)}
-                                      : int64_t{Shifted(opcode, narrow, bits)};
-        return count.type == VMOperand::INT32 ? RValue::Int32(static_cast<int32_t>(shifted))
-                                              : RValue::Real(static_cast<double>(shifted));
-    }
-    const int64_t wide = value.AsInt64();
-    if (value.IsWhole() && count.IsWhole())
-        return RValue::Int64(zeros ? Shifted(opcode, static_cast<uint64_t>(wide), bits)
-                                   : Shifted(opcode, wide, bits));
-    return RValue::Real(zeros ? static_cast<double>(Shifted(opcode, static_cast<uint64_t>(wide), bits))
-                              : static_cast<double>(Shifted(opcode, wide, bits)));
-}
-
 RValue OfUsableOperands(uint32_t word, const VMOperand& l, const VMOperand& r) {
     const int opcode = VMInstruction{word}.Opcode();
-    if (opcode == VMOP_SHL || opcode == VMOP_SHR) return ShiftedOperands(word, l, r);
+    if (opcode == VMOP_SHL || opcode == VMOP_SHR)
+        return VM_ShiftedBits(opcode, VMInstruction{word}.FillsWithZeros(), l, r);
     if (l.type == VMOperand::BOOL && r.type == VMOperand::BOOL)
         return CombinedBools(opcode, l.whole != 0, r.whole != 0);
-    const int64_t leftBits = l.type == VMOperand::BOOL ? l.whole != 0 : l.AsInt64();
-    const int64_t rightBits = r.type == VMOperand::BOOL ? r.whole != 0 : r.AsInt64();
-    const int64_t number = Combined(opcode, leftBits, rightBits);
-    if (!l.IsWhole() || !r.IsWhole()) return RValue::Real(static_cast<double>(number));
-    if (l.type == VMOperand::INT32 && r.type == VMOperand::INT32)
-        return RValue::Int32(static_cast<int32_t>(number));
-    return RValue::Int64(number);
+    const auto asNumber = [](const VMOperand& operand) { // beside a bool there is always a real
+        return operand.type == VMOperand::BOOL
+                   ? VMOperand{.type = VMOperand::INT32, .whole = operand.whole != 0}
+                   : operand;
+    };
+    return VM_CombinedBits(opcode, asNumber(l), asNumber(r));
 }
 
 RValue TypedBitwise(uint32_t word, const RValue& left, const RValue& right) {

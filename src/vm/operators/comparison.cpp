@@ -10,7 +10,7 @@
 #include "value/scoped_value.h"
 #include "value/text/text_parsing.h"
 #include "vm/instructions.h"
-#include "vm/operators/operators.h"
+#include "vm/operators/numbers.h"
 
 namespace {
 

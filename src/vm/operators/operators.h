@@ -39,25 +39,7 @@ struct VMOperand {
     const char* Text() const; // never null
 };
 
-// The common operands, which need no conversion and cannot be at fault. False for all others.
-inline bool VM_IsNumberOperand(int type, const RValue& item, VMOperand& out) {
-    const bool isVariable = type == VMTYPE_VARIABLE;
-    if (item.kind == VALUE_REAL || item.kind == VALUE_BOOL) {
-        out = {.type = VMOperand::REAL, .real = item.real};
-        return isVariable || type == VMTYPE_DOUBLE;
-    }
-    if (item.kind == VALUE_INT32) {
-        out = {.type = VMOperand::INT32, .whole = item.int32};
-        return isVariable || type == VMTYPE_INT32;
-    }
-    out = {.type = VMOperand::INT64, .whole = item.int64};
-    return item.kind == VALUE_INT64 && (isVariable || type == VMTYPE_INT64);
-}
-inline bool VM_AreNumberOperands(VMInstruction instruction, const RValue& left, const RValue& right,
-                                 VMOperand& l, VMOperand& r) {
-    return VM_IsNumberOperand(instruction.SecondType(), left, l) &&
-           VM_IsNumberOperand(instruction.FirstType(), right, r);
-}
+// Both are texts, and declared as something that can be one.
 inline bool VM_AreTextOperands(VMInstruction instruction, const RValue& left, const RValue& right) {
     const auto mayBeText = [](int type) { return type == VMTYPE_STRING || type == VMTYPE_VARIABLE; };
     return left.kind == VALUE_STRING && right.kind == VALUE_STRING && mayBeText(instruction.SecondType()) &&

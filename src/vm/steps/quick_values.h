@@ -28,7 +28,12 @@ inline bool VM_AreSameText(const RValue& left, const RefString* right) {
     if (left.string == right) return true;
     const char *one = RValue_GetText(left), *other = right->Text();
     if (!other) return !*one;
-    return *one == *other && strcmp(one, other) == 0;
+    if (*one != *other) return false;
+    // Names are compared again and again, and often begin alike.
+    constexpr int LONGEST_NAME = 40;
+    const bool areNames =
+        left.string && left.string->Length() <= LONGEST_NAME && right->Length() <= LONGEST_NAME;
+    return (!areNames || left.string->Hash() == right->Hash()) && strcmp(one, other) == 0;
 }
 
 // --- holders ---
@@ -39,6 +44,7 @@ inline void VM_CopyValue(RValue& place, const RValue& value) {
     uint64_t halves[2];
     memcpy(&halves[0], &value.int64, sizeof(uint64_t));
     memcpy(&halves[1], &value.flags, sizeof(uint64_t));
+    asm("" : "+r"(halves[0])); // or the compiler puts them together again
     memcpy(&place.int64, &halves[0], sizeof(uint64_t));
     memcpy(&place.flags, &halves[1], sizeof(uint64_t));
 }

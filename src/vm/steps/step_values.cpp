@@ -45,8 +45,10 @@ struct Operands {
         if (!HasNumber(step)) return;
         const bool onLeft = step->flags & VMSTEP_NUMBER_ON_LEFT;
         const VMInstruction instruction{step->word};
-        const bool isWhole = (onLeft ? instruction.SecondType() : instruction.FirstType()) == VMTYPE_INT32;
-        constant = isWhole ? RValue::Int32(static_cast<int32_t>(step->number)) : RValue::Real(step->number);
+        const int type = onLeft ? instruction.SecondType() : instruction.FirstType();
+        constant = type == VMTYPE_INT32   ? RValue::Int32(static_cast<int32_t>(step->number))
+                   : type == VMTYPE_INT64 ? RValue::Int64(static_cast<int64_t>(step->number))
+                                          : RValue::Real(step->number);
         if (onLeft) right = left;
         (onLeft ? left : right) = &constant;
     }
@@ -120,7 +122,6 @@ std::optional<bool> AreEqual(const RValue& left, const RValue& right) {
     }
     if (left.kind == right.kind) {
         if (left.kind == VALUE_OBJECT || left.kind == VALUE_ARRAY) return left.pointer == right.pointer;
-        if (VM_IsText(right)) return VM_AreSameText(left, right.string);
         if (left.kind == VALUE_UNDEFINED && left.int32 == right.int32) return true;
         return std::nullopt;
     }

@@ -65,7 +65,9 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(CALL_BUILTIN)                                                                           \
     /* a built-in function that has a quick form, by the number of its arguments */           \
     X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4)                           \
-    X(ARRAY_LENGTH)  /* the one that most loops ask in every turn, of b */                    \
+    /* such functions that the loop has in it, see quick_containers.h */                      \
+    X(ARRAY_LENGTH) X(LIST_SIZE) X(LIST_GET) X(LIST_SET) X(GRID_GET) X(GRID_SET)              \
+    X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(IS_UNDEFINED)                                          \
     X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \
@@ -89,6 +91,10 @@ enum class VMStepKind : uint8_t {
     VM_STEP_KINDS(VM_STEP_NAME)
 #undef VM_STEP_NAME
 };
+
+inline bool VM_IsQuickCall(VMStepKind kind) {
+    return kind >= VMStepKind::CALL_QUICK_1 && kind <= VMStepKind::IS_UNDEFINED;
+}
 
 enum VMStepFlags : uint8_t {
     VMSTEP_FREES_B = 1, // b was an intermediate value, and this step is its last reader

@@ -53,6 +53,16 @@ void VMTranslator::CallFunction(int id, int count) {
 
 namespace {
 
+// Each has a quick form for one number of arguments only.
+constexpr std::pair<std::string_view, VMStepKind> CALLS_WITHIN_LOOP[] = {
+    {"array_length", VMStepKind::ARRAY_LENGTH}, {"array_length_1d", VMStepKind::ARRAY_LENGTH},
+    {"ds_list_size", VMStepKind::LIST_SIZE},    {"ds_list_find_value", VMStepKind::LIST_GET},
+    {"ds_list_set", VMStepKind::LIST_SET},      {"ds_list_replace", VMStepKind::LIST_SET},
+    {"ds_grid_get", VMStepKind::GRID_GET},      {"ds_grid_set", VMStepKind::GRID_SET},
+    {"ds_map_find_value", VMStepKind::MAP_GET}, {"ds_map_set", VMStepKind::MAP_SET},
+    {"ds_map_exists", VMStepKind::MAP_HAS},     {"is_undefined", VMStepKind::IS_UNDEFINED},
+};
+
 // Answers the kind of step that makes the call.
 VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
     const int count = static_cast<int>(site.arguments.size());
@@ -64,6 +74,8 @@ VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
     for (int index = 0; index < count; ++index)
         if (site.arguments[index].isTaken && form->MayHoldReference(index))
             *taken++ = site.arguments[index].slot;
+    for (const auto& [name, kind] : CALLS_WITHIN_LOOP)
+        if (BuiltinFunctions[id].name == name && site.arguments[0].slot) return kind;
     return static_cast<VMStepKind>(static_cast<int>(VMStepKind::CALL_QUICK_1) + count - 1);
 }
 
@@ -94,10 +106,8 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
     if (site.shortcut) kind = VMStepKind::CALL_SHORTCUT;
     const bool takesReferences = site.taken[0] != 0;
     if (count == 0 && code.Calls(position, "@@This@@")) kind = VMStepKind::CALL_THIS;
-    const bool asksForLength = site.quick && site.arguments[0].slot && code.Calls(position, "array_length");
-    if (asksForLength) kind = VMStepKind::ARRAY_LENGTH;
     const int step =
-        Emit(kind, 0, asksForLength ? site.arguments[0].slot : 0, 0, takesReferences ? VMSTEP_FREES_B : 0);
+        Emit(kind, 0, site.quick ? site.arguments[0].slot : 0, 0, takesReferences ? VMSTEP_FREES_B : 0);
     StepAt(step).builtin = &site;
     StepAt(step).extra = id;
     // The arguments are gone, and must not count as values that the next steps hold.

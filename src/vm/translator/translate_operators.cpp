@@ -16,9 +16,17 @@ bool IsPlainNumber(const VMItem& item) {
     return item.place == VMItem::CONSTANT && (kind == VALUE_REAL || kind == VALUE_INT32);
 }
 
-double NumberOf(const VMItem& item) {
-    return RValue_GetKind(item.constant) == VALUE_INT32 ? item.constant.int32 : item.constant.real;
+// Enumerations are 64-bit integers. Beside a real a small one counts as any other number does, to most
+// operators.
+bool IsNumberFor(VMInstruction instruction, const VMItem& item, int type) {
+    const int opcode = instruction.Opcode();
+    if (type != VMTYPE_INT64) return IsPlainNumber(item);
+    return item.place == VMItem::CONSTANT && item.constant.kind == VALUE_INT64 &&
+           item.constant.int64 == static_cast<int32_t>(item.constant.int64) && opcode != VMOP_REM &&
+           opcode != VMOP_SHL && opcode != VMOP_SHR;
 }
+
+double NumberOf(const VMItem& item) { return VM_ItemReal(item.constant); }
 
 RValue NewText(const char* text) { return RValue::String(text ? text : ""); }
 
@@ -168,11 +176,12 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     const int opcode = instruction.Opcode();
     const bool turnsRound = opcode == VMOP_ADD || opcode == VMOP_MUL || opcode == VMOP_AND ||
                             opcode == VMOP_OR || opcode == VMOP_XOR;
-    const bool onLeft = !IsPlainNumber(right) && IsPlainNumber(left) && turnsRound;
+    const bool onRight = IsNumberFor(instruction, right, instruction.FirstType());
+    const bool onLeft = !onRight && IsNumberFor(instruction, left, instruction.SecondType()) && turnsRound;
     const int otherType = onLeft ? instruction.FirstType() : instruction.SecondType();
     VMItem& number = onLeft ? left : right;
     VMItem& other = onLeft ? right : left;
-    if (!IsPlainNumber(number) || otherType != VMTYPE_VARIABLE) return false;
+    if ((!onLeft && !onRight) || otherType != VMTYPE_VARIABLE) return false;
 
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
     const int b = Operand(other, VMSTEP_FREES_B, flags);
@@ -385,10 +394,11 @@ bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
         {VMStepKind::JUMP_GREATER_EQUAL_NUMBER, VMStepKind::JUMP_LESS_EQUAL_NUMBER},
         {VMStepKind::JUMP_GREATER_NUMBER, VMStepKind::JUMP_LESS_NUMBER}};
     const VMInstruction instruction = code.At(position);
-    const bool onLeft = !IsPlainNumber(right);
+    const bool onLeft = !IsNumberFor(instruction, right, instruction.FirstType());
+    if (onLeft && !IsNumberFor(instruction, left, instruction.SecondType())) return false;
     const VMItem& number = onLeft ? left : right;
     const int otherType = onLeft ? instruction.FirstType() : instruction.SecondType();
-    if (!IsPlainNumber(number) || otherType != VMTYPE_VARIABLE) return false;
+    if (otherType != VMTYPE_VARIABLE) return false;
 
     if (!onLeft) OfferJumpTable(left);
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
@@ -559,10 +569,8 @@ void VMTranslator::ExchangeBlocks(int upperBytes, int lowerBytes) {
 void VMTranslator::Discard(const VMItem& item) {
     if (item.place != VMItem::HOME || item.width < 8) return;
     const int step = Emit(VMStepKind::DISCARD, 0, TemporarySlot(item.home));
-    if (step == 0 || item.producer != step - 1) return;
-    VMStep& producer = StepAt(item.producer);
-    if (producer.kind >= VMStepKind::CALL_QUICK_1 && producer.kind <= VMStepKind::CALL_QUICK_4)
-        producer.flags |= VMSTEP_IS_STATEMENT;
+    if (step > 0 && item.producer == step - 1 && VM_IsQuickCall(StepAt(item.producer).kind))
+        StepAt(item.producer).flags |= VMSTEP_IS_STATEMENT;
 }
 
 void VMTranslator::TranslateDiscard() {

@@ -18,29 +18,13 @@ bool AimAtVariable(VMStep& step, int slot) {
     using enum VMStepKind;
     if (step.kind >= ADD && step.kind < BINARY) {
         step.kind = static_cast<VMStepKind>(static_cast<int>(step.kind) + 1);
-    } else {
-        constexpr VMStepKind ABLE[] = {LOAD_TEXT,
-                                       BINARY,
-                                       BINARY_NUMBER,
-                                       CALL_BUILTIN,
-                                       CALL_QUICK_1,
-                                       CALL_QUICK_2,
-                                       CALL_QUICK_3,
-                                       CALL_QUICK_4,
-                                       ARRAY_LENGTH,
-                                       CALL_THIS,
-                                       GET_ELEMENT,
-                                       GET_MEMBER,
-                                       GET_SELF_MEMBER,
-                                       GET_GLOBAL,
-                                       GET_SELF_BUILTIN,
-                                       GET_VARIABLE,
-                                       GET_VARIABLE_ELEMENT,
-                                       CALL_SHORTCUT,
-                                       GET_OTHER_MEMBER,
-                                       GET_STATIC,
-                                       GET_ARGUMENT,
-                                       GET_ARGUMENT_COUNT};
+    } else if (!VM_IsQuickCall(step.kind)) {
+        constexpr VMStepKind ABLE[] = {
+            LOAD_TEXT,         BINARY,           BINARY_NUMBER, CALL_BUILTIN,
+            CALL_THIS,         GET_ELEMENT,      GET_MEMBER,    GET_SELF_MEMBER,
+            GET_GLOBAL,        GET_SELF_BUILTIN, GET_VARIABLE,  GET_VARIABLE_ELEMENT,
+            CALL_SHORTCUT,     GET_OTHER_MEMBER, GET_STATIC,    GET_ARGUMENT,
+            GET_ARGUMENT_COUNT};
         if (std::ranges::find(ABLE, step.kind) == std::end(ABLE)) return false;
     }
     step.a = static_cast<int16_t>(slot);
