@@ -47,6 +47,7 @@ size_t MemoryInUse() {
 TEST(SyncTest, FindsNoDifferenceAndNeedsNoMoreMemoryInTenThousandFrames) {
     for (bool layers : {true, false}) {
         PlayedGame game(Skirmish(Do("rollback_start_game", {4}), layers));
+        GC_SetMultithreaded(false); // or the tables grow by however far its thread happens to fall behind
         ASSERT_EQ(FirstDifference(OutputOf(game, 2000)), "");
         const size_t memory = MemoryInUse();
         ASSERT_EQ(FirstDifference(OutputOf(game, 8000)), "");
