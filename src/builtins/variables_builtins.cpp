@@ -27,7 +27,11 @@ struct Name {
     Name(const RValue* args, int index)
         : text(Arg_GetString(args, index)),
           record(args[index].kind == VALUE_STRING ? args[index].string : nullptr) {}
-    VariableIds Ids() const { return record ? Code_Variable_FindIds(*record) : Code_Variable_FindIds(text); }
+    VariableIds Ids() const {
+        if (!record) return Code_Variable_FindIds(text);
+        const AskedName* asked = Code_Variable_Ask(*record);
+        return asked ? asked->ids : VariableIds{-1, -1};
+    }
 
     const char* const text;
     const RefString* const record; // null for the text form of another value
@@ -129,7 +133,7 @@ void GetNames(RValue& result, CInstance* self, CInstance* other, int, RValue* ar
     if (!variables || !names->SetLength(variables->Count())) return;
     RValue* name = names->items;
     for (const VariableMap::Entry& variable : *variables)
-        *name++ = RValue::String(Code_Variable_GetName(variable.key));
+        *name++ = RValue::String(Code_Variable_ShareName(variable.key));
 }
 
 void CountNames(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
@@ -173,13 +177,14 @@ class PlainMember {
   public:
     PlainMember(const RValue& holder, const RValue& name) {
         if (name.kind != VALUE_STRING || !name.string) return;
-        const auto [builtIn, named] = Code_Variable_FindIds(*name.string);
+        AskedName* asked = Code_Variable_Ask(*name.string);
+        const auto [builtIn, named] = asked ? asked->ids : VariableIds{-1, -1};
         if (builtIn >= 0 && (named >= 0 || holder.kind != VALUE_OBJECT)) return;
         WZObjectBase* found = Holder(holder);
         if (!found || found->slots || (builtIn >= 0 && found->objectKind == OBJECT_INSTANCE)) return;
         object = found;
         id = std::max(builtIn, named);
-        cell = object->FindVar(id);
+        if (asked) cell = object->variables.FindAgain(id, asked->place);
     }
     bool HasValue() const { return cell && IsSet(*cell) && !RValue_GetAccessor(*cell); }
     bool IsMissing() const {
@@ -210,9 +215,9 @@ class PlainMember {
 
 [[gnu::flatten]] RValue QuickGet(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
     const PlainMember member(holder, name);
+    if (member.cell && member.cell->kind == VALUE_REAL) return RValue::Real(member.cell->real);
     if (!member.HasValue()) return member.IsMissing() ? RValue::Undefined() : RValue::Unset();
-    return member.cell->kind == VALUE_REAL ? RValue::Real(member.cell->real)
-                                           : ScopedValue::CopyOf(*member.cell).Take();
+    return ScopedValue::CopyOf(*member.cell).Take();
 }
 
 [[gnu::flatten]] RValue QuickSet(const RValue& holder, const RValue& name, const RValue& value,

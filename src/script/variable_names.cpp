@@ -8,10 +8,11 @@
 #include "core/quick_hash.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
+#include "value/scoped_value.h"
 
 using namespace variable_names_detail;
 
-constinit std::vector<VariableIds> variable_names_detail::Asked;
+constinit std::vector<AskedName> variable_names_detail::Asked;
 uint32_t variable_names_detail::FirstNote = 1;
 
 namespace {
@@ -34,11 +35,12 @@ struct NameTable {
         NameMap::Entry* known = ids.Find(name);
         if (!known) return ids.Insert(keys.emplace_back(name).c_str(), {id});
         known->value.id = id;
-        if (known->value.asked >= 0) Asked[known->value.asked].named = id;
+        if (known->value.asked >= 0) Asked[known->value.asked].ids.named = id;
     }
 
     std::deque<std::string> names; // by id - 100000; texts never move, messages and objects point to them
     std::deque<std::string> keys;  // of `ids`. An id can be given another name, and keeps the old one as well
+    std::vector<ScopedValue> texts, builtInTexts; // of the names that game code was given
     NameMap ids = NameMap();
     int lengthId = -1;
     int declaredCount = 0;
@@ -64,7 +66,7 @@ int Ask(const char* name) {
         found = table.ids.Find(name);
     }
     if (found->value.asked < 0) {
-        Asked.push_back({Variable_BuiltIn_Find(name), found->value.id});
+        Asked.push_back({{Variable_BuiltIn_Find(name), found->value.id}});
         found->value.asked = static_cast<int>(Asked.size()) - 1;
     }
     return found->value.asked;
@@ -104,14 +106,26 @@ int Code_Variable_Lookup(const char* name) { return Find(name); }
 
 VariableIds Code_Variable_FindIds(const char* name) {
     const int place = Ask(name);
-    return place < 0 ? VariableIds{-1, -1} : Asked[place];
+    return place < 0 ? VariableIds{-1, -1} : Asked[place].ids;
 }
 
-VariableIds variable_names_detail::FindAndNote(const RefString& name) {
+AskedName* variable_names_detail::AskAndNote(const RefString& name) {
     const int place = Ask(name.Text() ? name.Text() : "");
-    if (place < 0) return {-1, -1};
+    if (place < 0) return nullptr;
     name.Noted().name = FirstNote + place;
-    return Asked[place];
+    return &Asked[place];
+}
+
+RefString* Code_Variable_ShareName(int id) {
+    NameTable& table = Names();
+    const bool isBuiltIn = id >= 0 && id < BUILTIN_VARIABLE_LIMIT;
+    const size_t position = isBuiltIn ? id : static_cast<size_t>(id) - FIRST_NAMED_VARIABLE;
+    if (!isBuiltIn && position >= table.names.size()) return RefString_Create(Code_Variable_GetName(id));
+    std::vector<ScopedValue>& texts = isBuiltIn ? table.builtInTexts : table.texts;
+    if (position >= texts.size()) texts.resize(position + 1);
+    if (texts[position].kind != VALUE_STRING) texts[position] = ScopedValue(Code_Variable_GetName(id));
+    texts[position].string->AddRef();
+    return texts[position].string;
 }
 
 void Code_Variable_AddName(const char* name, int id) {
@@ -119,6 +133,7 @@ void Code_Variable_AddName(const char* name, int id) {
     const size_t position = id - FIRST_NAMED_VARIABLE;
     if (position >= table.names.size()) table.names.resize(position + 1);
     table.names[position] = name;
+    table.texts.clear();
     table.Enter(name, id);
 }
 

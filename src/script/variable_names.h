@@ -19,17 +19,28 @@ struct VariableIds {
 };
 VariableIds Code_Variable_FindIds(const char* name);
 
+// A name that game code has asked for.
+struct AskedName {
+    VariableIds ids;
+    uint32_t place = 0; // where the last object had the variable, see VariableMap::FindAgain
+};
+
 namespace variable_names_detail {
-// The names that game code has asked for. A text notes its place in here, counted from FirstNote, which goes
-// on from game to game: what a text noted in the one before leads nowhere.
-extern std::vector<VariableIds> Asked;
+// A text notes its place in here, counted from FirstNote, which goes on from game to game: what a text noted
+// in the one before leads nowhere.
+extern std::vector<AskedName> Asked;
 extern uint32_t FirstNote;
-VariableIds FindAndNote(const RefString& name);
+AskedName* AskAndNote(const RefString& name);
 } // namespace variable_names_detail
 
-// The same, and at once for a text that was asked for before.
-inline VariableIds Code_Variable_FindIds(const RefString& name) {
+// At once for a text that was asked for before. Null when no variable has the name; good until the next
+// question.
+inline AskedName* Code_Variable_Ask(const RefString& name) {
     using namespace variable_names_detail;
     const uint32_t place = name.Noted().name - FirstNote;
-    return place < Asked.size() ? Asked[place] : FindAndNote(name);
+    return place < Asked.size() ? &Asked[place] : AskAndNote(name);
 }
+
+// The name as a text for game code, of which the caller is a holder. The same record each time, which has
+// been asked for when it comes back.
+RefString* Code_Variable_ShareName(int id);

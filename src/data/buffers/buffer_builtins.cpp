@@ -233,23 +233,66 @@ constexpr BuiltinRow TABLE[] = {
     {"buffer_decompress", Decompress, 1},
 };
 
+// --- quick forms. Those of single values are written by hand, so that they look for the buffer once ---
+
 bool IsNamed(const RValue* args) { return Buffer_Get(Arg_GetInt32(args, 0)); }
-// A number that is written as a text would be left in the scratch area.
-template<int Value> bool WritesNumber(const RValue* args) {
-    return IsNamed(args) && RValue_IsNumeric(args[Value]) &&
-           Buffer_SizeOfType(Arg_GetInt32(args, Value - 1)) > 0;
+
+bool GetInteger(const RValue& given, int& integer) {
+    double number;
+    const bool isNumber = Quick_GetNumber(given, number);
+    integer = static_cast<int32_t>(Real_ToInt64(number));
+    return isNumber;
 }
-// However the position is aligned, and whatever the type is.
-bool IsFarFromEnd(const RValue* args) {
-    const IBuffer* buffer = Buffer_Get(Arg_GetInt32(args, 0));
-    return buffer && int64_t{buffer->position} + buffer->alignment + 8 <= buffer->size;
+
+IBuffer* BufferAndType(const RValue& number, const RValue& typeGiven, int& type) {
+    int index;
+    return GetInteger(number, index) && GetInteger(typeGiven, type) ? Buffer_Get(index) : nullptr;
+}
+
+// A value of another kind would be converted, which can fail or leave its text in the scratch area.
+bool FitsType(const RValue& value, int type) {
+    const bool isText = type == buffer_string || type == buffer_text;
+    return isText ? value.kind == VALUE_STRING : RValue_IsNumeric(value);
+}
+
+RValue QuickWrite(const RValue& number, const RValue& typeGiven, const RValue& value, const RValue&) {
+    int type;
+    IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    return buffer && FitsType(value, type) ? RValue::Real(buffer->Write(type, value)) : RValue::Unset();
+}
+
+RValue QuickPoke(const RValue& number, const RValue& place, const RValue& typeGiven, const RValue& value) {
+    int type, offset;
+    IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    if (!buffer || !GetInteger(place, offset) || !FitsType(value, type)) return RValue::Unset();
+    buffer->Poke(offset, type, value);
+    return RValue::Undefined();
+}
+
+RValue QuickRead(const RValue& number, const RValue& typeGiven, const RValue&, const RValue&) {
+    int type;
+    IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    // Far enough from the end, however the position is aligned and whatever the type is.
+    if (!buffer || int64_t{buffer->position} + buffer->alignment + 8 > buffer->size) return RValue::Unset();
+    RValue result = RValue::Undefined();
+    buffer->Read(type, result);
+    return result;
+}
+
+RValue QuickPeek(const RValue& number, const RValue& place, const RValue& typeGiven, const RValue&) {
+    int type, offset;
+    IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    if (!buffer || !GetInteger(place, offset)) return RValue::Unset();
+    RValue result = RValue::Undefined();
+    buffer->Peek(offset, type, result);
+    return result;
 }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "buffer_write", "nnv", WritesNumber<2>>,
-    QUICK<TABLE, "buffer_poke", "nnnv", WritesNumber<3>>,
-    QUICK<TABLE, "buffer_read", "nn", IsFarFromEnd>,
-    QUICK<TABLE, "buffer_peek", "nnn", IsNamed>,
+    {Write, "nnv", QuickWrite},
+    {Poke, "nnnv", QuickPoke},
+    {Read, "nn", QuickRead},
+    {Peek, "nnn", QuickPeek},
     QUICK<TABLE, "buffer_seek", "nnn", IsNamed>,
     QUICK<TABLE, "buffer_tell", "n", IsNamed>,
     QUICK<TABLE, "buffer_get_size", "n", IsNamed>,

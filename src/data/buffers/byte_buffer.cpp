@@ -319,7 +319,7 @@ bool Buffer_Standard::AlignPosition() {
     return position < size;
 }
 
-bool Buffer_Standard::MakeRoom(int64_t end) {
+[[gnu::noinline]] bool Buffer_Standard::MakeRoom(int64_t end) {
     int64_t newSize = size == 0 ? 4 : size;
     while (newSize < end) {
         newSize *= 2;
@@ -354,7 +354,7 @@ RValue Buffer_Standard::TextAt(int64_t offset) const {
     return RValue::String(RefString_Create(text, static_cast<int>(strnlen(text, size - offset))));
 }
 
-int Buffer_Standard::Write(int type, const RValue& value) {
+[[gnu::flatten]] int Buffer_Standard::Write(int type, const RValue& value) {
     EncodedValue encoded;
     // First of all: a struct's number comes from game code, which may do anything to the buffer.
     bool isEncoded = Encode(type, value, encoded);
@@ -372,7 +372,7 @@ int Buffer_Standard::Write(int type, const RValue& value) {
     return BUFFER_OK;
 }
 
-int Buffer_Standard::Read(int type, RValue& result) {
+[[gnu::flatten]] int Buffer_Standard::Read(int type, RValue& result) {
     SetReal(result, 0);
     int width = Buffer_SizeOfType(type);
     bool fits = AlignPosition() && (kind == buffer_wrap || int64_t(position) + width <= size);
@@ -404,13 +404,13 @@ bool Buffer_Standard::FindPlace(int64_t& offset, int64_t width) const {
     return true;
 }
 
-void Buffer_Standard::Peek(int64_t offset, int type, RValue& result) {
+[[gnu::flatten]] void Buffer_Standard::Peek(int64_t offset, int type, RValue& result) {
     if (!FindPlace(offset, Buffer_SizeOfType(type))) return;
     RValue_Free(result);
     result = IsText(type) ? TextAt(offset) : NumberAt(offset, type);
 }
 
-void Buffer_Standard::Poke(int64_t offset, int type, const RValue& value) {
+[[gnu::flatten]] void Buffer_Standard::Poke(int64_t offset, int type, const RValue& value) {
     EncodedValue encoded;
     if (offset < 0 || !Encode(type, value, encoded) || !FindPlace(offset, encoded.width)) return;
     Store(offset, encoded.bytes, encoded.width);
