@@ -293,7 +293,7 @@ void GpuRecorder::UnmapBuffer(GpuBuffer buffer) {
 void GpuRecorder::SetConstants(GpuStage stage, int slot, GpuBuffer buffer) {
     Need(uint32_t(buffer), Kind::buffer, "SetConstants");
     Note("constants ", stage, " ", slot, ": ", buffer);
-    constants[size_t(stage)][size_t(slot)] = buffer;
+    if (slot >= 0 && slot < GpuConstantSlots) constants[size_t(stage)][size_t(slot)] = buffer;
 }
 
 // --- shaders ----------------------------------------------------------------------------------------------
