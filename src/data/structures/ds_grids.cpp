@@ -214,8 +214,11 @@ CDS_Grid::Reals CDS_Grid::CountReals(const DsGridArea& area) const {
 double CDS_Grid::Sum(const DsGridArea& area) const {
     if (area.isDisk) return CountReals(area).sum;
     double sum = 0;
-    Walk(area, [&](RValue cell) { // a copy, as game code may overwrite it
-        sum += Arg_GetReal(&cell, 0);
+    const auto convert = [](RValue cell) {
+        return Arg_GetReal(&cell, 0);
+    }; // a copy, as game code may overwrite it
+    Walk(area, [&](const RValue& cell) {
+        sum += cell.kind == VALUE_REAL ? cell.real : convert(cell);
         return true;
     });
     return sum;

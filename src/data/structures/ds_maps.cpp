@@ -150,8 +150,9 @@ void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
 }
 
 void CDS_Map::DeleteAll(Owned* owned) {
-    for (Node* node = FirstNode(); node;) {
-        Node* next = NodeAfter(node);
+    for (Node* node = size ? FirstNode() : nullptr; node;) {
+        Node* next =
+            --size ? NodeAfter(node) : nullptr; // spares the walk over the empty buckets behind the last
         if (owned && node->entry.value.kind > VALUE_KIND_MASK) TakeOwned(node->entry.value, *owned);
         (buckets ? buckets[node->bucket] : few) = {};
         RValue_Free(node->entry.key);
@@ -159,7 +160,6 @@ void CDS_Map::DeleteAll(Owned* owned) {
         delete node;
         node = next;
     }
-    size = 0;
     index.reset();
     indexSize = 0;
 }
