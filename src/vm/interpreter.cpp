@@ -400,7 +400,6 @@ L_RETURN : {
     QUICK_CALL(CALL_QUICK_3, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), *slots), CALL_BUILTIN)
     QUICK_CALL(CALL_QUICK_4, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), GIVEN(3)), CALL_BUILTIN)
     // These have their first argument in b.
-    QUICK_CALL(ARRAY_LENGTH, VM_ArrayLength(SLOT(b)), CALL_QUICK_1)
     QUICK_CALL(MAP_GET, VM_MapValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
     QUICK_CALL(MAP_SET, VM_SetMapValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(MAP_HAS, VM_MapHas(SLOT(b), GIVEN(1)), CALL_QUICK_2)
@@ -426,12 +425,30 @@ L_RETURN : {
     READ_CELL(GRID_GET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     WRITE_CELL(LIST_SET, VM_ListCell(SLOT(b), GIVEN(1)), GIVEN(2), CALL_QUICK_3)
     WRITE_CELL(GRID_SET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
+// A loop that goes on needs neither the length in its slot nor the step that compares it.
+#define ANSWER_LENGTH(length)                                                                                \
+    do {                                                                                                     \
+        const RValue& counter = RECORD->Slot(step[1].b);                                                     \
+        if (HAS(IS_LOOP_BOUND) && counter.kind == VALUE_REAL && (length)-counter.real > Math_Epsilon) {      \
+            ++step;                                                                                          \
+            JUMP_AWAY;                                                                                       \
+        }                                                                                                    \
+        ANSWER(RValue::Real(length));                                                                        \
+    } while (0)
+L_ARRAY_LENGTH : {
+    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) [[unlikely]]
+        goto L_CALL_QUICK_1;
+    const double length = SLOT(b).array->length;
+    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    ANSWER_LENGTH(length);
+}
 L_LIST_SIZE : {
     const CDS_List* list = DsLists.Get(VM_NumberIn(SLOT(b)));
     if (!list || ProfilerEnabled) [[unlikely]]
         goto L_CALL_QUICK_1;
-    ANSWER(RValue::Real(list->Size()));
+    ANSWER_LENGTH(list->Size());
 }
+#undef ANSWER_LENGTH
 #undef READ_CELL
 #undef WRITE_CELL
 #undef QUICK_CALL

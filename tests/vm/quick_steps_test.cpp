@@ -253,6 +253,25 @@ TEST(QuickSteps, ANameThatOutlivesItsGameMeansNothingOfIt) {
     EXPECT_EQ(read(Call("@@NewObject@@", {"first", 1}), "first"), "undefined");
 }
 
+TEST(QuickSteps, LoopsUpToALengthEndWhereTheComparisonSays) {
+    for (const bool isList : {false, true}) {
+        const auto turns = [](const Expression& bound) {
+            return Set(B, 0) + For(I, Argument(0), bound, {Increase(B, 1), If(B > 20, {Set(I, 99)})});
+        };
+        const Place expected = Local("expected");
+        const Statement fill = isList ? Set(A, Call("ds_list_create")) + Do(Call("ds_list_add", {A, 1, 2, 3}))
+                                      : Set(A, Array({1, 2, 3}));
+        Program program(
+            {{"run", Body(2, {fill, turns(3), Set(expected, B),
+                              turns(Call(isList ? "ds_list_size" : "array_length", {A})),
+                              isList ? Do(Call("ds_list_destroy", {A})) : "", Return(B - expected)})}});
+        for (const RValue& first :
+             {RValue::Real(0), RValue::Real(0.999999), RValue::Real(0.9), RValue::Real(3),
+              RValue::Real(-HUGE_VAL), RValue::Real(std::nan("")), RValue::Int32(1), RValue::Bool(true)})
+            EXPECT_EQ(RunWith(first, first).real, 0) << Program::TextOf(first);
+    }
+}
+
 TEST(QuickSteps, JoinedConditionsDecideAlikeAsJumpsAndAsValues) {
     const Place a = Argument(0), b = Argument(1), c = Argument(2);
     const auto condition = [&] { return (!(a && b > 0) || Equal(c, 1)) && !(!a && !c); };

@@ -32,10 +32,6 @@ inline bool VM_OverwriteCell(RValue* cell, const RValue& value) {
     return true;
 }
 
-inline RValue VM_ArrayLength(const RValue& array) {
-    return VM_IsArray(array) ? RValue::Real(array.array->length) : RValue::Unset();
-}
-
 inline RValue* VM_ListCell(const RValue& number, const RValue& position) {
     const CDS_List* list = DsLists.Get(VM_NumberIn(number));
     return list ? list->Get(VM_NumberIn(position)) : nullptr;

@@ -101,6 +101,7 @@ enum VMStepFlags : uint8_t {
     VMSTEP_FREES_C = 2,
     VMSTEP_TO_LOCAL = 4,        // a is a variable that holds a value already
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
+    VMSTEP_IS_LOOP_BOUND = 8,   // the step behind a length uses it up in a jump on "less than it"
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
     VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
     VMSTEP_IS_STATEMENT = 16,   // the step behind a quick call does nothing but discard its result

@@ -23,6 +23,18 @@ void TranslateUntilSettled(VMFunction& function) {
     } while (setLocals.EndPass());
 }
 
+// Most loops end in "while i is less than the length".
+void MarkLoopBounds(std::vector<VMStep>& steps) {
+    using enum VMStepKind;
+    for (size_t index = 1; index < steps.size(); ++index) {
+        VMStep& length = steps[index - 1];
+        const VMStep& jump = steps[index];
+        const bool usesItUp = jump.c == length.a && jump.b != length.a && jump.flags & VMSTEP_FREES_C;
+        if ((length.kind == ARRAY_LENGTH || length.kind == LIST_SIZE) && jump.kind == JUMP_LESS && usesItUp)
+            length.flags |= VMSTEP_IS_LOOP_BOUND;
+    }
+}
+
 // Whether the instruction leaves alone what lies below its operands, and changes none of them in place.
 bool OnlyReads(VMInstruction instruction) {
     const uint8_t opcode = instruction.Opcode();
@@ -59,6 +71,7 @@ void VMTranslator::Run() {
         if (!blocks.count(block)) TranslateOrRefuse(block);
     }
     ResolveJumps();
+    MarkLoopBounds(function.steps);
     AssignSlots();
 }
 
