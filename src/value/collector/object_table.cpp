@@ -1,7 +1,5 @@
 #include "value/collector/object_table.h"
 
-#include <algorithm>
-
 #include "core/consoles.h"
 #include "value/objects/script_object.h"
 
@@ -20,8 +18,12 @@ void GCObjectTable::Remove(int slot) {
 void GCObjectTable::ForgetRemoved() {
     if (!rememberedRemoved) return;
     rememberedRemoved = false;
-    for (std::vector<int>& slots : remembered)
-        std::erase_if(slots, [this](int slot) { return !objects[slot]; });
+    for (int generation = 0; generation < GC_GENERATION_COUNT; ++generation) {
+        std::vector<int>& slots = remembered[generation];
+        if (std::erase_if(slots, [this](int slot) { return !objects[slot]; }) == 0) continue;
+        for (size_t place = 0; place < slots.size(); ++place)
+            places[generation][slots[place]] = static_cast<int>(place);
+    }
 }
 
 void GCObjectTable::SetAllNeedCare() {
@@ -33,6 +35,8 @@ void GCObjectTable::SetAllNeedCare() {
 
 void GCObjectTable::AddRemembered(int generation, int slot) {
     notes[slot] |= RememberedBy(generation);
+    if (static_cast<size_t>(slot) >= places[generation].size()) places[generation].resize(objects.size());
+    places[generation][slot] = static_cast<int>(remembered[generation].size());
     remembered[generation].push_back(slot);
 }
 
@@ -40,7 +44,9 @@ void GCObjectTable::Forget(int generation, int slot) {
     if (!(notes[slot] & RememberedBy(generation))) return;
     notes[slot] &= ~RememberedBy(generation);
     std::vector<int>& slots = remembered[generation];
-    *std::find(slots.rbegin(), slots.rend(), slot) = slots.back(); // mostly a young object, at the end
+    const int place = places[generation][slot];
+    slots[place] = slots.back();
+    places[generation][slots.back()] = place;
     slots.pop_back();
 }
 
@@ -98,7 +104,7 @@ void GCObjectTable::CloseGaps() {
     for (int generation = 0; generation < GC_GENERATION_COUNT; ++generation) {
         remembered[generation].clear();
         for (int slot = 0; slot < next; ++slot) {
-            if (notes[slot] & RememberedBy(generation)) remembered[generation].push_back(slot);
+            if (notes[slot] & RememberedBy(generation)) AddRemembered(generation, slot);
         }
     }
 }

@@ -80,7 +80,8 @@ class GCObjectTable {
     std::vector<WZObjectBase*> objects; // null for a free slot
     std::vector<uint16_t> notes;
     std::vector<int> remembered[GC_GENERATION_COUNT]; // slots
-    bool rememberedRemoved = false;                   // some of these slots are empty
+    std::vector<int> places[GC_GENERATION_COUNT];     // by slot: where a remembered one stands in its set
+    bool rememberedRemoved = false;                   // some remembered slots are empty
     std::vector<int> freeSlots;
     std::vector<int> heldSlots; // free as well, once the running cycle has ended
     int firstYoungSlot = 0;

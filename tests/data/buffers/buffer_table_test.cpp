@@ -22,7 +22,10 @@ TEST_F(BufferTable, TheLowestFreeNumberIsUsedAgain) {
     Call("buffer_delete", 5);
     Call("buffer_delete", -1);
     EXPECT_EQ(Buffer_Get(5), nullptr);
-    EXPECT_EQ(Buffer_Create(4, buffer_fast, 1), 5);
+    for (int number : {20, 2, 32})
+        Call("buffer_delete", number);
+    for (int number : {2, 5, 20, 32, 33})
+        EXPECT_EQ(Buffer_Create(4, buffer_fast, 1), number);
 }
 
 TEST_F(BufferTable, BuffersOverMemory) {
