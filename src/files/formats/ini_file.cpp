@@ -1,7 +1,6 @@
 #include "files/formats/ini_file.h"
 
 #include <algorithm>
-#include <unordered_map>
 #include <utility>
 
 #include "core/consoles.h"
@@ -18,12 +17,10 @@ class IniReader {
   public:
     explicit IniReader(std::string_view text) : text(text), position(ByteOrderMark_Length(text)) {}
 
-    std::vector<IniSection> ReadSections() {
-        std::vector<IniSection> sections;
-        for (std::string name; ReadSectionName(name);) {
-            sections.push_back({std::move(name), {}});
-            ReadKeys(sections.back().keys);
-        }
+    IniRecords<IniSection> ReadSections() {
+        IniRecords<IniSection> sections;
+        for (std::string name; ReadSectionName(name);)
+            ReadKeys(sections.Add({std::move(name), {}}).keys);
         return sections;
     }
 
@@ -64,13 +61,13 @@ class IniReader {
     }
 
     // A name may go over several lines: a line without "=" belongs to the one after it.
-    void ReadKeys(std::vector<IniKey>& keys) {
+    void ReadKeys(IniRecords<IniKey>& keys) {
         for (SkipBlanks(); !AtEnd() && text[position] != '['; SkipBlanks()) {
             std::string name = WithoutTail(TakeUpTo("="), BLANKS);
             if (AtEnd()) return;
             ++position;
             const bool hasValue = !SkipBlanks();
-            if (hasValue) keys.push_back({std::move(name), ReadValue()});
+            if (hasValue) keys.Add({std::move(name), ReadValue()});
         }
     }
 
@@ -105,27 +102,12 @@ IniFile IniFile::FromText(std::string_view text) {
 
 // --- looking up and changing -------------------------------------------------------------------------------
 
-namespace {
-
-template<class Records> auto* FindLatest(Records& records, std::string_view name) {
-    const auto found =
-        std::find_if(records.rbegin(), records.rend(), [name](auto& record) { return record.name == name; });
-    return found == records.rend() ? nullptr : &*found;
-}
-
-// With those that it has hidden.
-template<class Records> bool Delete(Records& records, std::string_view name) {
-    return std::erase_if(records, [name](auto& record) { return record.name == name; }) > 0;
-}
-
-} // namespace
-
 const IniSection* IniFile::FindSection(std::string_view section) const {
-    return FindLatest(sections, section);
+    return sections.FindLatest(section);
 }
 
 const IniKey* IniFile::FindKey(const IniSection& section, std::string_view key) {
-    return FindLatest(section.keys, key);
+    return section.keys.FindLatest(key);
 }
 
 const char* IniFile::ReadString(std::string_view section, std::string_view key, const char* fallback) const {
@@ -140,23 +122,23 @@ void IniFile::WriteString(std::string_view section, std::string_view key, std::s
         if (key == "INI_FILE_FLUSH" && value == "NOW") Flush();
         return;
     }
-    IniSection* target = FindLatest(sections, section);
-    if (!target) target = &sections.emplace_back(IniSection{std::string(section), {}});
-    if (IniKey* old = FindLatest(target->keys, key))
+    IniSection* target = sections.FindLatest(section);
+    if (!target) target = &sections.Add({std::string(section), {}});
+    if (IniKey* old = target->keys.FindLatest(key))
         old->value = value;
     else
-        target->keys.push_back({std::string(key), std::string(value)});
+        target->keys.Add({std::string(key), std::string(value)});
 }
 
 bool IniFile::DeleteKey(std::string_view section, std::string_view key) {
-    IniSection* found = FindLatest(sections, section);
-    const bool deleted = found && Delete(found->keys, key);
+    IniSection* found = sections.FindLatest(section);
+    const bool deleted = found && found->keys.Delete(key);
     dirty |= deleted;
     return deleted;
 }
 
 bool IniFile::DeleteSection(std::string_view section) {
-    const bool deleted = Delete(sections, section);
+    const bool deleted = sections.Delete(section);
     dirty |= deleted;
     return deleted;
 }
@@ -165,22 +147,11 @@ bool IniFile::DeleteSection(std::string_view section) {
 
 namespace {
 
-// The latest comes first in the file. Of those with one name the latest comes last, or another of them would
-// count when the file is read again.
-template<class Record> auto InWritingOrder(const std::vector<Record>& records) {
-    std::unordered_map<std::string_view, size_t> groups;
-    std::vector<std::pair<size_t, const Record*>> order;
-    for (auto record = records.rbegin(); record != records.rend(); ++record)
-        order.emplace_back(groups.emplace(record->name, groups.size()).first->second, &*record);
-    std::sort(order.begin(), order.end());
-    return order;
-}
-
 // Nothing can be escaped in these files, and a line that goes wrong damages those behind it. So a line counts
 // only when it can be read again.
 bool ReadsBack(const std::string& line, const IniKey& key) {
-    const std::vector<IniSection> sections = IniReader("[]\r\n" + line).ReadSections();
-    return sections.size() == 1 && sections[0].keys == std::vector{key};
+    const IniRecords<IniSection> sections = IniReader("[]\r\n" + line).ReadSections();
+    return sections.All().size() == 1 && sections.All().front().keys.All() == std::list{key};
 }
 
 std::string KeyLine(IniKey key) {
@@ -204,7 +175,7 @@ std::string SectionText(const IniSection& section) {
                             section.name.c_str());
         return "";
     }
-    for (const auto& [group, key] : InWritingOrder(section.keys))
+    for (const IniKey* key : section.keys.InWritingOrder())
         text += KeyLine(*key);
     return text;
 }
@@ -213,7 +184,7 @@ std::string SectionText(const IniSection& section) {
 
 std::string IniFile::Flush() {
     std::string text;
-    for (const auto& [group, section] : InWritingOrder(sections))
+    for (const IniSection* section : sections.InWritingOrder())
         text += SectionText(*section);
     if (dirty && !fileName.empty()) dirty = !LoadSave_WriteFile(fileName.c_str(), text.data(), text.size());
     return text;

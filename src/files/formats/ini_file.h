@@ -2,9 +2,56 @@
 // a name occurs twice, the later one counts.
 #pragma once
 
+#include <iterator>
+#include <list>
+#include <map>
 #include <string>
 #include <string_view>
 #include <vector>
+
+// Sections or keys in the order in which they came, and found by their names.
+template<class Record> class IniRecords {
+  public:
+    IniRecords() = default;
+    // Moved only: the index of a copy would point into the original.
+    IniRecords(IniRecords&&) = default;
+    IniRecords& operator=(IniRecords&&) = default;
+
+    const std::list<Record>& All() const { return records; } // the latest last
+    // Null when there is none. Its name must stay as it is.
+    Record* FindLatest(std::string_view name) const {
+        const auto after = byName.upper_bound(name);
+        if (after == byName.begin() || std::prev(after)->first != name) return nullptr;
+        return &*std::prev(after)->second;
+    }
+    Record& Add(Record record) {
+        const auto place = records.insert(records.end(), std::move(record));
+        byName.emplace(place->name, place);
+        return *place;
+    }
+    // With those that it has hidden. False when there was none.
+    bool Delete(std::string_view name) {
+        const size_t before = records.size();
+        for (auto [entry, end] = byName.equal_range(name); entry != end;)
+            records.erase(byName.extract(entry++).mapped());
+        return records.size() < before;
+    }
+    // The latest comes first in the file. Of those with one name the latest comes last, or another of them
+    // would count when the file is read again.
+    std::vector<const Record*> InWritingOrder() const {
+        std::vector<const Record*> order;
+        for (auto record = records.rbegin(); record != records.rend(); ++record) {
+            if (&*record != FindLatest(record->name)) continue;
+            for (auto [entry, end] = byName.equal_range(record->name); entry != end; ++entry)
+                order.push_back(&*entry->second);
+        }
+        return order;
+    }
+
+  private:
+    std::list<Record> records;
+    std::multimap<std::string_view, typename std::list<Record>::iterator> byName; // equal ones as they came
+};
 
 struct IniKey {
     std::string name, value;
@@ -12,7 +59,7 @@ struct IniKey {
 };
 struct IniSection {
     std::string name;
-    std::vector<IniKey> keys; // the latest last, as in the file
+    IniRecords<IniKey> keys;
 };
 
 class IniFile {
@@ -22,7 +69,7 @@ class IniFile {
     static IniFile FromText(std::string_view text); // never written to a file
 
     // What these answer stays valid until the next change.
-    const std::vector<IniSection>& Sections() const { return sections; }
+    const std::list<IniSection>& Sections() const { return sections.All(); }
     const IniSection* FindSection(std::string_view section) const; // null when there is none
     static const IniKey* FindKey(const IniSection& section, std::string_view key);
     const char* ReadString(std::string_view section, std::string_view key, const char* fallback) const;
@@ -36,6 +83,6 @@ class IniFile {
 
   private:
     std::string fileName;
-    std::vector<IniSection> sections; // the latest last
+    IniRecords<IniSection> sections;
     bool dirty = false;
 };

@@ -126,7 +126,8 @@ void Options_ReadIni(const std::string& path) {
     const std::vector<uint8_t> file = File_ReadWhole(path);
     if (file.empty()) return;
     StartupConsole.Output("INIFile %s Exists, loading....\n", path.c_str());
-    const IniFile ini = IniFile::FromText(TextOfBytes(file));
+    ExtensionOptions = IniFile::FromText(TextOfBytes(file));
+    const IniFile& ini = ExtensionOptions;
     const auto number = [&ini](const char* section, const char* key, int fallback) {
         const char* text = ini.ReadString(section, key, nullptr);
         return text ? std::atoi(text) : fallback;
@@ -138,7 +139,6 @@ void Options_ReadIni(const std::string& path) {
         PhysicsAssert_Install();
         DebugOverlayFlags = OVERLAY_BARS;
     }
-    ExtensionOptions = ini;
     for (const IniSection& section : ini.Sections())
         if (const IniKey* libraries = IniFile::FindKey(section, "PreGraphicsInitFile"))
             Extension_PreGraphicsInit(libraries->value, "PreGraphicsInitialisation",

@@ -39,7 +39,7 @@ TEST_F(IniFiles, AreReadAsPeopleWriteThem) {
         return found ? found->value : "(none)";
     };
     ASSERT_EQ(ini.Sections().size(), 3u);
-    const IniSection& main = ini.Sections()[0];
+    const IniSection& main = ini.Sections().front();
     const std::pair<const char*, const char*> cases[] = {{"plain", "some words"},
                                                          {"quoted", "a; b # c '"},
                                                          {"single", " \"x\" "},
@@ -107,10 +107,11 @@ TEST_F(IniFiles, KeepWhatGamesWrite) {
 
     const IniFile again = IniFile::FromText(text);
     ASSERT_EQ(again.Sections().size(), 1u);
-    const std::vector<IniKey>& keys = again.Sections()[0].keys; // in reverse order
+    const std::list<IniKey>& read = again.Sections().front().keys.All();
+    const std::vector<IniKey> keys(read.rbegin(), read.rend());
     ASSERT_EQ(keys.size(), std::size(values));
     for (size_t i = 0; i < keys.size(); ++i)
-        EXPECT_EQ(keys[keys.size() - 1 - i].value, values[i].second);
+        EXPECT_EQ(keys[i].value, values[i].second);
 }
 
 TEST_F(IniFiles, AnswerGameCode) {
