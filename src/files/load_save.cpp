@@ -2,8 +2,10 @@
 
 #include <cerrno>
 #include <cstdint>
+#include <unordered_set>
 
 #include "core/consoles.h"
+#include "core/threads.h"
 #include "files/disk_paths.h"
 #include "files/sandbox.h"
 #include "host/os/files.h"
@@ -18,6 +20,15 @@ HostResult WriteToDevice(const std::string& path, const void* data, size_t lengt
     if (const HostResult opened = file.Open(path, "wb"); !opened) return opened;
     const HostResult written = file.Write(data, length), closed = file.Close();
     return written ? closed : written;
+}
+
+// Since the program began: a folder is not read through for each of a thousand saves.
+bool IsFirstSaveIn(const std::string& folder) {
+    // Never destroyed, as threads may go on while the process ends.
+    static auto& mutex = *new Mutex("SavedFolders");
+    static auto& folders = *new std::unordered_set<std::string>;
+    ScopedLock lock(mutex);
+    return folders.insert(folder).second;
 }
 
 // What a game left that was killed while it saved. One that is still at it holds the lock.
@@ -35,9 +46,9 @@ void RemoveStaleSaves(const std::string& folder) {
 // both.
 HostResult Replace(const std::string& path, const void* data, size_t length) {
     if (path.empty()) return {ELOOP};
-    if (Host_GetFileInfo(path).device) return WriteToDevice(path, data, length); // has nothing to lose
+    if (Host_HasDevice(path)) return WriteToDevice(path, data, length); // has nothing to lose
     const std::string folder = Path_GetDirectory(path, true);
-    RemoveStaleSaves(folder);
+    if (IsFirstSaveIn(folder)) RemoveStaleSaves(folder);
     const std::string unfinished = folder + std::string(UNFINISHED) + Host_NewUuid();
     HostFile file;
     HostResult result = file.Open(unfinished, "wbx");

@@ -1,6 +1,7 @@
 #include "host/os/files.h"
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <cstring>
@@ -35,15 +36,23 @@ struct CloseFolder {
 };
 using OpenFolder = std::unique_ptr<DIR, CloseFolder>;
 
+// Tells most names apart without decoding them, for a folder may hold thousands.
+bool DifferInAscii(const char* one, const char* other) {
+    for (; (*one || *other) && isascii(*one) && isascii(*other); ++one, ++other)
+        if (*one != *other && Host_LowerCase(char32_t(*one)) != Host_LowerCase(char32_t(*other))) return true;
+    return false;
+}
+
 // The entry of a folder that differs from a name in nothing but letter case; of several always the same one.
 std::string FindIgnoringCase(const std::string& folder, const std::string& name) {
     std::string found;
     const OpenFolder open(opendir(folder.empty() ? "." : folder.c_str()));
     if (!open) return found;
     const std::u32string wanted = Host_FoldCase(name);
-    while (const dirent* entry = readdir(open.get()))
-        if (Host_FoldCase(entry->d_name) == wanted && (found.empty() || entry->d_name < found))
-            found = entry->d_name;
+    while (const dirent* entry = readdir(open.get())) {
+        if (DifferInAscii(entry->d_name, name.c_str()) || Host_FoldCase(entry->d_name) != wanted) continue;
+        if (found.empty() || entry->d_name < found) found = entry->d_name;
+    }
     return found;
 }
 
@@ -163,6 +172,8 @@ bool Host_HasFolder(std::string_view path) {
     struct stat status;
     return stat(SystemPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
+
+bool Host_HasDevice(std::string_view path) { return Describe(AT_FDCWD, SystemPath(path).c_str()).device; }
 
 std::string Host_RealPath(std::string_view name) {
     constexpr int MOST_LINKS = 40;

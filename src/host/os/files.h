@@ -21,8 +21,9 @@ std::string Host_CurrentFolder();
 // itself (with "/") when there is nothing.
 std::string Host_ExistingPath(std::string_view name);
 
-// Whether there is a folder of just this name, in this letter case.
+// Whether there is one of just this name, in this letter case.
 bool Host_HasFolder(std::string_view path);
+bool Host_HasDevice(std::string_view path);
 
 // Where a path really leads, with all links followed; what does not exist yet keeps its name. Tells whether
 // something lies in a folder. Empty when links lead in a circle.
