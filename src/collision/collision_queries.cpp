@@ -45,6 +45,14 @@ CInstance* Select(const Instances& instances, Test test, FoundInstances* found) 
     return results.First();
 }
 
+// Testing a skeleton runs its events, which may change instances or delete their objects.
+template<class Test> CInstance* SelectFromFamily(const CObject& object, Test test, FoundInstances* found) {
+    Results results(found);
+    for (FamilyWalk walk(object); CInstance* instance = walk.Next();)
+        if (instance->IsAlive() && test(instance) && !results.Add(instance)) break;
+    return results.First();
+}
+
 // Those of all instances, of an object or of one id that pass the test.
 template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundInstances* found) {
     if (!CurrentInstances) return nullptr;
@@ -54,7 +62,7 @@ template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundI
         return instance ? Select(std::array{instance}, test, found) : nullptr;
     }
     const CObject* object = Object_Get(target);
-    return object ? Select(object->instancesWithDescendants, test, found) : nullptr;
+    return object ? SelectFromFamily(*object, test, found) : nullptr;
 }
 
 // Of the instances in a part of the tree. `isInside` tells whether a box reaches into it.

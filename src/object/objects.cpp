@@ -86,6 +86,13 @@ void ObjectWalk::Leave(CInstance* instance) {
         if (walk->next == instance) walk->next = ObjectInstanceList::Next(instance);
 }
 
+FamilyWalk* FamilyWalk::innermost = nullptr;
+
+void FamilyWalk::Leave(CInstance* instance) {
+    for (FamilyWalk* walk = innermost; walk; walk = walk->outer)
+        if (walk->next && walk->next->item == instance) walk->Next();
+}
+
 void Object_AddInstance(CObject* object, CInstance* instance) {
     if (object->instances.Contains(instance)) return;
     Object_RemoveInstance(instance);
@@ -99,6 +106,7 @@ void Object_AddInstance(CObject* object, CInstance* instance) {
 void Object_RemoveInstance(CInstance* instance) {
     if (!instance->objectLink.list) return;
     ObjectWalk::Leave(instance);
+    FamilyWalk::Leave(instance);
     ObjectInstanceList::Leave(instance);
     for (const FamilyPlace& place : instance->familyPlaces)
         place.list->Unlink(place.node);

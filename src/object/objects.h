@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "core/containers/hash_table.h"
@@ -160,6 +161,26 @@ class ObjectWalk {
     static ObjectWalk* innermost;
     CInstance* next;
     ObjectWalk* outer;
+};
+
+// The same with the instances of its descendants.
+class FamilyWalk {
+  public:
+    explicit FamilyWalk(const CObject& object)
+        : next(object.instancesWithDescendants.Head()), outer(innermost) {
+        innermost = this;
+    }
+    ~FamilyWalk() { innermost = outer; }
+    FamilyWalk(const FamilyWalk&) = delete;
+    FamilyWalk& operator=(const FamilyWalk&) = delete;
+
+    CInstance* Next() { return next ? std::exchange(next, next->next)->item : nullptr; }
+    static void Leave(CInstance* instance); // is about to leave the lists of its family
+
+  private:
+    static FamilyWalk* innermost;
+    SLinkedList<CInstance*>::Node* next;
+    FamilyWalk* outer;
 };
 
 // --- targets ---

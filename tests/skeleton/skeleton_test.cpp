@@ -244,6 +244,15 @@ TEST(Skeletons, MayEndWhileAWayIsPlanned) {
     }
 }
 
+TEST(Skeletons, MayDeleteTheirObjectDuringAQueryOverIt) {
+    packer::GameBuilder walkers = WalkerGame({{"Other 58", Note("ran") + CallCode("object_delete", {"0"})}});
+    walkers.rooms[0].layers[0].instances.push_back({"obj_walker", 100, 50, 100004});
+    PlayedGame game(walkers);
+    Call("instance_position", {-50, -50, 0});
+    EXPECT_EQ(game.TakeNotes(), "ran");
+    Check({{"object_exists", {0}, "0"}});
+}
+
 // An element that game code makes counts one frame a second, which a skeleton takes for its time.
 TEST(Skeletons, PlayOnALayerAsFastAsOnAnInstance) {
     ShownGame game(WalkerGame());
