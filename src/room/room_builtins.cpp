@@ -3,6 +3,7 @@
 #include "room/builtin_tables.h"
 #include "room/room_changes.h"
 #include "room/rooms.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
@@ -58,7 +59,6 @@ void room_instance_add(RValue& result, CInstance*, CInstance*, int, RValue* args
 
 // These have never done anything, and games rely on that.
 void DoNothing(RValue&, CInstance*, CInstance*, int, RValue*) {}
-void AnswerNone(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Real(-1); }
 
 // --- what a room is like -----------------------------------------------------------------------------------
 
@@ -150,8 +150,8 @@ constexpr BuiltinRow TABLE[] = {
     {"room_get_viewport", room_get_viewport, 2},
     {"room_set_viewport", room_set_viewport, 7},
 
-    {"transition_define", AnswerNone, 2},
-    {"transition_exists", AnswerNone, 1},
+    {"transition_define", Builtin_Answer<-1>, 2},
+    {"transition_exists", Builtin_Answer<-1>, 1},
 };
 
 } // namespace

@@ -69,6 +69,11 @@ template<auto Routine> void PlainRoutine(RValue& result, CInstance*, CInstance*,
     Builtin_Call(result, +Routine, args);
 }
 
+// For functions that have nothing to do on this machine.
+template<int Number> void Builtin_Answer(RValue& result, CInstance*, CInstance*, int, RValue*) {
+    result = RValue::Real(Number);
+}
+
 // For a routine that works on something. `find` answers that, or null, and is asked after the arguments were
 // read, which may have run game code.
 template<class Answer, class Subject, class... Kinds, class Find>

@@ -6,6 +6,7 @@
 #include "graphics/textures/page_coordinates.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_arguments.h"
@@ -38,9 +39,6 @@ void sprite_get_info(RValue& result, CInstance*, CInstance*, int, RValue* args) 
     if (const CSprite* sprite = Arg_GetSprite(args, 0))
         RValue_CopyConstruct(result, Sprite_Describe(*sprite));
 }
-
-// Frames are not cached, and their entries come from sprite_get_texture.
-void AnswerZero(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Real(0); }
 
 // --- origin, box and masks ---------------------------------------------------------------------------------
 
@@ -198,9 +196,10 @@ constexpr BuiltinRow TABLE[] = {
     {"sprite_get_bbox_right", GetSide<&SpriteBox::right>, 1},
     {"sprite_get_bbox_bottom", GetSide<&SpriteBox::bottom>, 1},
     {"sprite_get_info", sprite_get_info, 1},
-    {"sprite_set_cache_size", AnswerZero, 2},
-    {"sprite_set_cache_size_ext", AnswerZero, 3},
-    {"sprite_get_tpe", AnswerZero, 2},
+    // Frames are not cached, and their entries come from sprite_get_texture.
+    {"sprite_set_cache_size", Builtin_Answer<0>, 2},
+    {"sprite_set_cache_size_ext", Builtin_Answer<0>, 3},
+    {"sprite_get_tpe", Builtin_Answer<0>, 2},
     {"sprite_set_offset", ChangeShape<SetOffset>, 3},
     {"sprite_set_bbox_mode", ChangeShape<SetBoxMode>, 2},
     {"sprite_set_bbox", ChangeShape<SetBox>, 5},

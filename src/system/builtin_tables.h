@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "script/builtin_row.h"
-#include "value/rvalue.h"
 
 BuiltinTable Dialog_Builtins();
 BuiltinTable Extension_Builtins();
@@ -18,8 +17,3 @@ BuiltinTable Video_Builtins();
 
 // What stands behind a function of consoles, phones and their shops; null for a name of no such family.
 BuiltinRoutine OtherPlatform_FindRoutine(std::string_view name);
-
-// For functions that have nothing to do on this machine.
-template<int Number> void Builtin_Answer(RValue& result, CInstance*, CInstance*, int, RValue*) {
-    result = RValue::Real(Number);
-}

@@ -2,6 +2,7 @@
 
 #include "core/text/text_encodings.h"
 #include "graphics/textures/page_coordinates.h"
+#include "script/builtin_parameters.h"
 #include "script/errors.h"
 #include "sprite/sprite_info.h"
 #include "sprite/sprites.h"
@@ -99,9 +100,6 @@ void font_delete(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 }
 
 // --- glyphs and textures -----------------------------------------------------------------------------------
-
-// The cache of a font file has the size that font_texture_page_size gives it.
-void font_set_cache_size(RValue& result, CInstance*, CInstance*, int, RValue*) { result = RValue::Real(0); }
 
 // Null after a runtime error.
 CFontZV* FontWithTexture(const RValue* args) {
@@ -203,7 +201,8 @@ constexpr BuiltinRow TABLE[] = {
     {"font_replace_sprite", font_replace_sprite, 5},
     {"font_replace_sprite_ext", font_replace_sprite_ext, 5},
     {"font_delete", font_delete, 1},
-    {"font_set_cache_size", font_set_cache_size, 2},
+    // The cache of a font file has the size that font_texture_page_size gives it.
+    {"font_set_cache_size", Builtin_Answer<0>, 2},
     {"font_cache_glyph", font_cache_glyph, 2},
     {"font_get_texture", font_get_texture, 1},
     {"font_get_uvs", font_get_uvs, 2},
