@@ -70,7 +70,7 @@ void CSprite::CreateFrameEntries() {
         OwnedPageEntry entry = TexturePage_NewEntry();
         entry->sourceWidth = entry->targetWidth = entry->fullWidth = bitmapWidth;
         entry->sourceHeight = entry->targetHeight = entry->fullHeight = bitmapHeight;
-        entry->texture = static_cast<int16_t>(frame < textures.size() ? textures[frame] : -1);
+        entry->texture = frame < textures.size() ? textures[frame] : -1;
         frameEntries.push_back(entry.get());
         ownedEntries.push_back(std::move(entry));
     }

@@ -69,7 +69,7 @@ FontGlyph CFontZV::ReadGlyph(ByteReader record, const ByteReader& file) {
 
 void CFontZV::SetOwnTexture(int texture) {
     ownedPage = TexturePage_NewEntry();
-    ownedPage->texture = static_cast<int16_t>(texture);
+    ownedPage->texture = texture;
     if (const TextureEntry* picture = GR_Texture_GetEntry(texture)) {
         ownedPage->sourceWidth = ownedPage->targetWidth = ownedPage->fullWidth = picture->width;
         ownedPage->sourceHeight = ownedPage->targetHeight = ownedPage->fullHeight = picture->height;

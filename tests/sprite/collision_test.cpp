@@ -7,6 +7,7 @@
 
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_maker.h"
+#include "value/object_world.h"
 
 using testing::ElementsAre;
 
@@ -201,7 +202,10 @@ TEST_F(SinglePixels, MeetShapes) {
     EXPECT_EQ(touches(pose, 0, 1, 30, 30), "");
 }
 
-TEST(SpriteBoxes, ScaleWithTheInstance) {
+// Nine-slice settings are a script object, whose prototype must not be left to the next test.
+using ScaledBoxes = ObjectWorld;
+
+TEST_F(ScaledBoxes, FollowTheInstanceAndTheSlices) {
     CSprite sprite;
     sprite.width = 10;
     sprite.height = 10;

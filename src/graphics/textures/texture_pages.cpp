@@ -27,7 +27,7 @@ std::vector<int> pageTextures;
 bool pagesLoaded = false;
 
 void FindTexture(LoadedEntry& loaded) {
-    loaded.entry.texture = int16_t(TexturePage_GetTexture(loaded.page));
+    loaded.entry.texture = TexturePage_GetTexture(loaded.page);
     if (loaded.entry.texture < 0) OutputConsole.Output("what!!!!\n"); // it names a page that is not there
 }
 

@@ -15,7 +15,7 @@ struct TPageEntry {
     int16_t xOffset = 0, yOffset = 0;                        // where that lies in the whole picture
     int16_t targetWidth = 0, targetHeight = 0;               // what it covers there
     int16_t fullWidth = 0, fullHeight = 0;                   // of the whole picture
-    int16_t texture = -1;                                    // texture id
+    int32_t texture = -1;                                    // texture id
 };
 
 // The entry at an offset of the data file, for readers of resources. It lives until the next game is loaded.

@@ -1,6 +1,7 @@
 #include "graphics/textures/texture_pixels.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -25,6 +26,24 @@ bool Prepare(TextureD3D* texture, const GpuRect& area) {
     return texture->gpu && texture->gpu->description.format == GpuFormat::rgba8;
 }
 
+// The device holds a page that the global texture scale has shrunk, while places on it still count in its
+// full size. Each place gets the pixel that is shown there.
+bool ReadShrunk(const TextureD3D& texture, const GpuRect& area, uint32_t* pixels, int rowLength) {
+    const GpuTextureDescription& shrunk = texture.gpu->description;
+    const auto column = [&](int x) { return int(int64_t(area.x + x) * shrunk.width / texture.width); };
+    const auto row = [&](int y) { return int(int64_t(area.y + y) * shrunk.height / texture.height); };
+    const GpuRect part{column(0), row(0), column(area.width - 1) - column(0) + 1,
+                       row(area.height - 1) - row(0) + 1};
+    std::vector<uint32_t> read(size_t(part.width) * size_t(part.height));
+    if (!GR_Device()->ReadTexture(texture.gpu->texture, part, read.data(), part.width * 4)) return false;
+    for (int y = 0; y < area.height; y++, pixels += rowLength) {
+        const uint32_t* line = &read[size_t(row(y) - part.y) * size_t(part.width)];
+        for (int x = 0; x < area.width; x++)
+            pixels[x] = line[column(x) - part.x];
+    }
+    return true;
+}
+
 } // namespace
 
 std::unique_ptr<uint32_t[]> GR_Texture_ReadPixels(TextureD3D* texture, int x, int y, int width, int height) {
@@ -32,7 +51,10 @@ std::unique_ptr<uint32_t[]> GR_Texture_ReadPixels(TextureD3D* texture, int x, in
     if (!Image_IsSizeAllowed(width, height) || !Prepare(texture, area)) return nullptr;
     auto pixels = std::make_unique<uint32_t[]>(size_t(width) * size_t(height));
     uint32_t* first = &pixels[size_t(area.y - y) * size_t(width) + size_t(area.x - x)];
-    if (!GR_Device()->ReadTexture(texture->gpu->texture, area, first, width * 4)) return nullptr;
+    const bool done = texture->gpu->description.width < texture->width
+                          ? ReadShrunk(*texture, area, first, width)
+                          : GR_Device()->ReadTexture(texture->gpu->texture, area, first, width * 4);
+    if (!done) return nullptr;
     return pixels;
 }
 

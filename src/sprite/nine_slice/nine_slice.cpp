@@ -6,6 +6,7 @@
 #include "script/builtin_row.h"
 #include "script/errors.h"
 #include "sprite/sprites.h"
+#include "sprite/upcalls.h"
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/ref_array.h"
@@ -36,16 +37,27 @@ template<auto Field> void GetNumber(CInstance* self, CInstance*, RValue& result,
         result = RValue::Real(settings->*Field);
 }
 
-template<auto Field> void SetSlice(CInstance* self, CInstance*, RValue&, int, RValue** args) {
-    if (CNineSliceData* settings = SettingsWithoutIndex(self, args[1])) {
-        settings->*Field = RValue_ToInt32(*args[0]);
-        settings->dirty = true;
+// The slices decide how the box of a sprite is scaled.
+void RefreshBoxes(const CNineSliceData& settings) {
+    for (int32_t index = 0; index < Sprite_TableSize(); ++index) {
+        const CSprite* sprite = Sprite_Get(index);
+        if (sprite && sprite->nineSlice == &settings) Sprite_MarkInstancesDirty(index);
     }
 }
 
+template<auto Field> void SetSlice(CInstance* self, CInstance*, RValue&, int, RValue** args) {
+    CNineSliceData* settings = SettingsWithoutIndex(self, args[1]);
+    if (!settings) return;
+    const int32_t width = RValue_ToInt32(*args[0]);
+    settings->dirty = true;
+    if (std::exchange(settings->*Field, width) != width && settings->enabled) RefreshBoxes(*settings);
+}
+
 void SetEnabled(CInstance* self, CInstance*, RValue&, int, RValue** args) {
-    if (CNineSliceData* settings = SettingsWithoutIndex(self, args[1]))
-        settings->enabled = RValue_ToBool(*args[0]);
+    CNineSliceData* settings = SettingsWithoutIndex(self, args[1]);
+    if (!settings) return;
+    const bool enabled = RValue_ToBool(*args[0]);
+    if (std::exchange(settings->enabled, enabled) != enabled) RefreshBoxes(*settings);
 }
 
 // Null after a runtime error.

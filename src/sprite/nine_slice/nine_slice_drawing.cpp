@@ -132,7 +132,7 @@ TPageEntry FindPicture(const CSprite& sprite, int32_t frame) {
     TPageEntry whole;
     whole.sourceWidth = whole.targetWidth = int16_t(sprite.width);
     whole.sourceHeight = whole.targetHeight = int16_t(sprite.height);
-    whole.texture = int16_t(sprite.GetFrameTexture(frame));
+    whole.texture = int32_t(sprite.GetFrameTexture(frame));
     return whole;
 }
 

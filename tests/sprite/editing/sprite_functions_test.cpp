@@ -7,6 +7,7 @@
 #include "graphics/textures/textures.h"
 #include "object/instance.h"
 #include "sprite/nine_slice/nine_slice.h"
+#include "sprite/sprite_maker.h"
 #include "sprite/sprites.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
@@ -65,6 +66,41 @@ TEST(SpriteFunctions, ReachTheBoxesOfInstancesThatHaveTheSpriteAsTheirMask) {
     settings->left = 2;
     Call("sprite_set_nineslice", {mask, slices});
     Check({{"collision_point", {12, 31, INSTANCE, false, false}, "100001"}}); // the margin has kept its size
+    for (const auto& [field, value, found] :
+         {std::tuple{"left", 0, "-4"}, {"left", 2, "100001"}, {"enabled", 0, "-4"}}) {
+        Call("variable_struct_set", {slices, field, value});
+        Check({{"collision_point", {12, 31, INSTANCE, false, false}, found}});
+    }
+}
+
+TEST(SpriteFunctions, ReadFramesFromAPageThatTheGlobalScaleHasShrunk) {
+    packer::GameBuilder builder = DotGame();
+    builder.sprites[0].frames.clear();
+    for (uint32_t colour : {RED, GREEN}) {
+        packer::Picture& frame = builder.sprites[0].frames.emplace_back(32, 32, 0);
+        for (int y = 8; y < 24; y++)
+            std::fill_n(&frame.At(8, y), 16, colour);
+    }
+    builder.sprites[0].trimmed = false;
+    ShownGame game(builder);
+    GR_Texture_GetTexture(TexturePage_GetTexture(0))->flags &= ~textureKeepsSize;
+    Call("texture_global_scale", {2});
+    GR_Texture_FlushAll(false);
+
+    const CSprite& copy = *Sprite_Get(int(Call("sprite_duplicate", {0}).real));
+    ASSERT_EQ(copy.bitmaps.size(), 2u);
+    EXPECT_EQ(copy.bitmaps[0].GetData()[16 * 32 + 16], RED);
+    EXPECT_EQ(copy.bitmaps[1].GetData()[16 * 32 + 16], GREEN);
+    Call("sprite_collision_mask", {0, false, 0, 0, 0, 0, 0, 1, 0});
+    EXPECT_NEAR(Sprite_Get(0)->bbox.left, 8, 2);
+    EXPECT_NEAR(Sprite_Get(0)->bbox.bottom, 23, 2);
+}
+
+TEST(SpriteFunctions, GiveEachOfVeryManyFramesItsOwnTexture) {
+    PlayedGame game(DotGame());
+    CSprite sprite;
+    SetFrames(sprite, std::vector<Rows>(33000, {"#"}));
+    EXPECT_EQ(Texture_FromHandle(sprite.GetFrameTexture(32999)), sprite.textures.back());
 }
 
 TEST(SpriteFunctions, TellAndChangeWhatASpriteIsLike) {
