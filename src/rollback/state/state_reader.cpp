@@ -167,7 +167,9 @@ WZObjectBase* RollbackReader::CreateObject(int32_t kind, WZObjectBase& holder) {
     RValue value;
     switch (kind) {
     case OBJECT_ARRAY:
-        return new RefDynamicArrayOfRValue;
+        value.array = RefDynamicArrayOfRValue_Create();
+        value.array->Release(); // its first holder is the cell that it is stored in
+        return value.array;
     case OBJECT_STRUCT:
         Struct_NewValue(value);
         Struct_InitAsObject(value);
