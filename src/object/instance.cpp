@@ -11,6 +11,7 @@
 #include "object/upcalls.h"
 #include "value/collector/collector.h"
 #include "value/objects/method_prototype.h"
+#include "vm/upcalls.h"
 
 int32_t LastInstanceID = FIRST_INSTANCE_ID;
 int32_t PendingDestroyCount = 0;
@@ -104,6 +105,12 @@ CInstance* CInstance_FindById(int32_t id) {
     if (id < 0) return nullptr;
     auto* entry = InstanceIDMap().Find(id);
     return entry ? entry->value : nullptr;
+}
+
+// Game code asks this whenever it reaches for a variable of another instance.
+[[gnu::flatten]] WZObjectBase* Instance_LiveById(int target) {
+    CInstance* instance = target >= FIRST_INSTANCE_ID ? CInstance_FindById(target) : nullptr;
+    return instance && !instance->Has(INSTANCE_DEAD) ? instance : nullptr;
 }
 
 void CInstance::AddToIdMap() { InstanceIDMap().Insert(id, this); }

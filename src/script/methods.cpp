@@ -36,7 +36,7 @@ void Struct_NewValue(RValue& out) {
     GC_WriteBarrier(GC_GetOwner(), out.object);
 }
 
-WZObjectBase* Struct_NewFor(const CScriptRef& constructor) {
+[[gnu::flatten]] WZObjectBase* Struct_NewFor(const CScriptRef& constructor) {
     RValue value;
     JS_NewPlainObject(value);
     value.object->SetPrototype(constructor.statics);
@@ -63,7 +63,7 @@ bool Method_Bind(RValue& out, WZObjectBase* self, int id) {
     return true;
 }
 
-void Method_BindScript(RValue& out, WZObjectBase* self, CScript& script) {
+[[gnu::flatten]] void Method_BindScript(RValue& out, WZObjectBase* self, CScript& script) {
     Method_PreparePrototype();
     Method_NewValue(out);
     auto* method = static_cast<CScriptRef*>(out.object);

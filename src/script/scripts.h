@@ -11,9 +11,20 @@
 #include "script/link_record.h"
 
 struct RValue;
+struct VMFunction;
+struct VMStep;
 class ByteReader;
 class CCode;
 class WZObjectBase;
+
+// The interpreter's note: what a call of a script found the last time it looked for the code.
+struct VMCallTarget {
+    uint32_t generation = 0; // of all decoded code; 0 is no generation
+    bool isConstructor = false;
+    const VMFunction* function = nullptr;
+    const VMStep* firstStep = nullptr;
+    CCode* entry = nullptr;
+};
 
 class CScript {
   public:
@@ -23,6 +34,7 @@ class CScript {
     // Binds the script to its code; false when the game has none for it.
     bool Prepare();
 
+    mutable VMCallTarget target;
     std::unique_ptr<CCode> code;           // null until prepared, and always in a compiled game
     const LinkedEvent* compiled = nullptr; // compiled games
     WZObjectBase* statics = nullptr;       // the static variables, shared with the code entry

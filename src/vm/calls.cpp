@@ -39,6 +39,19 @@ VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, bool tra
     return function;
 }
 
+const VMCallTarget* VM_FindTarget(const CScript& script) {
+    CCode* entry = script.code.get();
+    const VMBuffer* buffer = entry ? entry->buffer.get() : nullptr;
+    const VMFunction* function = buffer && buffer->size > 0 ? buffer->usualForm : nullptr;
+    if (!function || function->localsInObject || VM_TraceCalls) return nullptr;
+    script.target = {.generation = VM_CodeGeneration,
+                     .isConstructor = (entry->flags & CODE_CONSTRUCTOR) != 0,
+                     .function = function,
+                     .firstStep = function->steps.data(),
+                     .entry = entry};
+    return &script.target;
+}
+
 namespace {
 
 void PrepareExtras(VMCallRecord& record, const VMCallee& callee) {
@@ -206,7 +219,8 @@ const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
     const int count = ArgumentCount(step);
     const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
     const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step, count), count);
-    if (!frame.traced) VM_AimAnew(site, script); // the loop calls it by itself from now on
+    const VMCallTarget* target = frame.traced ? nullptr : VM_TargetOf(script);
+    if (target) site.target = *target; // the loop calls it by itself from now on
     return next;
 }
 

@@ -115,7 +115,11 @@ RValue* VMRun::PlaceArguments() {
 void VMRun::Run(const VMCallee& callee) {
     RValue* arguments = PlaceArguments();
     VM_CurrentFrame = &frame;
-    VM_EnterFunction(frame, callee, arguments, givenCount);
+    const VMFunction& function = *callee.function;
+    if (givenCount >= function.argumentCount && !function.localsInObject && VM_HasRoom(function, arguments))
+        VM_PushRecord(frame, function, callee.entry, callee.self, callee.other, arguments, givenCount);
+    else
+        VM_EnterFunction(frame, callee, arguments, givenCount);
     const VMStep* step = frame.record->step;
     while (step)
         step = RunUntilHandler(step);

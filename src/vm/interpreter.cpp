@@ -56,6 +56,12 @@ inline bool FindDifference(const RValue& left, const RValue& right, double& diff
 inline WZObjectBase* ObjectIn(const RValue& value) {
     return value.kind == VALUE_OBJECT ? value.object : nullptr;
 }
+// The same, or the instance whose id the value is.
+inline WZObjectBase* OwnerIn(const RValue& value) {
+    if (value.kind == VALUE_OBJECT) [[likely]]
+        return value.object;
+    return value.kind == VALUE_REAL ? Instance_LiveById(Real_ToInt32(value.real)) : nullptr;
+}
 
 inline bool Grows(const VMStep* step) { return static_cast<uint32_t>(step->extra) & VMREF_NO_INDEX; }
 
@@ -264,6 +270,8 @@ L_JUMP_TRUTH:
     if (SLOT(b).kind == VALUE_REAL || SLOT(b).kind == VALUE_BOOL) [[likely]]
         JUMP_IF((SLOT(b).real > 0.5) == HAS(WAITS_FOR_TRUE));
     if (double number; Quick_GetNumber(SLOT(b), number)) JUMP_IF((number > 0.5) == HAS(WAITS_FOR_TRUE));
+    if (SLOT(b).kind == VALUE_OBJECT) JUMP_IF((SLOT(b).int64 > 0) == HAS(WAITS_FOR_TRUE));
+    if (SLOT(b).kind == VALUE_UNDEFINED && SLOT(b).int64 == 0) JUMP_IF(!HAS(WAITS_FOR_TRUE));
     JUMP_BY(VM_JumpTruthStep);
 L_JUMP_POSITIVE:
     if (SLOT(b).kind != VALUE_INT32) JUMP_BY(VM_JumpTruthStep);
@@ -334,30 +342,31 @@ L_JUMP_COMPARED:
 
     // --- calls ---
 
-#define ENTER(record)                                                                                        \
-    do {                                                                                                     \
-        slots = (record)->Slots();                                                                           \
-        step = step->site->firstStep;                                                                        \
-        goto * step->label;                                                                                  \
-    } while (0)
 L_CALL_SCRIPT : {
-    const VMCallSite& site = *step->site;
-    if (site.generation != VM_CodeGeneration || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
+    const VMCallTarget& target = step->site->target;
+    if (target.generation != VM_CodeGeneration || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
     RECORD->step = step;
     VMCallRecord* callee =
-        VM_EnterQuickly(frame, site, RECORD->self, RECORD->other, &SLOT(a) + 1 - step->extra, step->extra);
+        VM_EnterQuickly(frame, target, RECORD->self, RECORD->other, &SLOT(a) + 1 - step->extra, step->extra);
     if (!callee) HAND_TO(VM_CallScriptStep);
-    if (!site.plain) VM_InheritStatics(*callee);
-    ENTER(callee);
+    if (target.isConstructor) VM_InheritStatics(*callee);
+    slots = callee->Slots();
+    step = target.firstStep;
+    goto * step->label;
 }
 L_CALL_VALUE : {
-    if (ProfilerEnabled || frame.traced) HAND_TO(VM_CallValueStep);
+    RValue* values = &SLOT(b); // the callee, the self that it is called for, and the arguments
+    if (ProfilerEnabled || frame.traced || VM_IsOneOf(values[1], VM_COUNTED)) HAND_TO(VM_CallValueStep);
+    WZObjectBase* self = ObjectIn(values[1]);
+    const VMCallTarget* target = VM_TargetOfValue(values[0], self);
+    if (!target || !self || target->isConstructor) HAND_TO(VM_CallValueStep);
     RECORD->step = step;
-    VMCallRecord* callee = VM_EnterValue(frame, *RECORD, *step->site, &SLOT(b), step->extra);
+    VMCallRecord* callee = VM_EnterQuickly(frame, *target, self, RECORD->other, values + 2, step->extra);
     if (!callee) HAND_TO(VM_CallValueStep);
-    ENTER(callee);
+    slots = callee->Slots();
+    step = target->firstStep;
+    goto * step->label;
 }
-#undef ENTER
 L_CALL_SHORTCUT:
     if (ProfilerEnabled) goto L_CALL_BUILTIN;
     HAND_TO(step->builtin->shortcut);
@@ -502,9 +511,15 @@ L_SET_OWNER:
 
 #define GET_MEMBER(NAME, OBJECT, FIND)                                                                       \
     L_##NAME : {                                                                                             \
-        const RValue* cell = FIND(OBJECT, step->extra, step);                                                \
-        if (!cell || !VM_ShareStored(*cell)) HAND_TO(VM_QuickGetMemberStep);                                 \
-        ANSWER(*cell);                                                                                       \
+        WZObjectBase* object = OBJECT;                                                                       \
+        if (const RValue* cell = FIND(object, step->extra, step)) [[likely]] {                               \
+            if (VM_ShareStored(*cell)) ANSWER(*cell);                                                        \
+        } else if (VM_IsBuiltIn(object, step->extra)) {                                                      \
+            RECORD->step = step;                                                                             \
+            if (RValue value; VM_GetBuiltin(object, step->extra, value)) ANSWER(value);                      \
+            HAND_TO(VM_GetMemberStep);                                                                       \
+        }                                                                                                    \
+        HAND_TO(VM_QuickGetMemberStep);                                                                      \
     }
 #define SET_MEMBER(NAME, OBJECT)                                                                             \
     L_##NAME : {                                                                                             \
@@ -513,12 +528,12 @@ L_SET_OWNER:
         if (!cell || !VM_SetCell(object, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_QuickSetMemberStep);      \
         NEXT;                                                                                                \
     }
-    GET_MEMBER(GET_MEMBER, ObjectIn(SLOT(b)), VM_OwnOrInheritedCell)
+    GET_MEMBER(GET_MEMBER, OwnerIn(SLOT(b)), VM_OwnOrInheritedCell)
     GET_MEMBER(GET_SELF_MEMBER, RECORD->self, VM_OwnOrInheritedCell)
     GET_MEMBER(GET_OTHER_MEMBER, RECORD->other, VM_OwnCell)
     GET_MEMBER(GET_GLOBAL, GlobalObject, VM_OwnCell)
     GET_MEMBER(GET_STATIC, VM_StaticsOf(*RECORD), VM_OwnCell)
-    SET_MEMBER(SET_MEMBER, ObjectIn(SLOT(b)))
+    SET_MEMBER(SET_MEMBER, OwnerIn(SLOT(b)))
     SET_MEMBER(SET_OTHER_MEMBER, RECORD->other)
     SET_MEMBER(SET_GLOBAL, GlobalObject)
     SET_MEMBER(SET_STATIC, VM_StaticsOf(*RECORD))
@@ -527,7 +542,7 @@ L_SET_OWNER:
 L_SET_SELF_MEMBER : { // which is how constructors and Create events make variables
     WZObjectBase* self = RECORD->self;
     if (!self || self->slots || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);
-    if (RValue* cell = VM_FindCell(self->variables, step->extra, step)) {
+    if (RValue* cell = self->variables.FindAgain(step->extra, step->place)) {
         if (!VM_SetCell(self, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetMemberStep);
         NEXT;
     }

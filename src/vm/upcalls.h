@@ -20,6 +20,7 @@ WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, in
 // The first one that a read by target takes: by id any that is not destroyed. Null when there is none.
 WZObjectBase* Instance_FirstLive(int target);
 WZObjectBase* Instance_OnlyLive(int target); // the same, but null also when there are more
+WZObjectBase* Instance_LiveById(int target); // the same, but null also for what is no id
 const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
 
 // --- object: built-in variables

@@ -23,7 +23,7 @@ namespace {
 constexpr int ITEMS_BETWEEN_CLOCK_READS = 32;
 
 // Objects lie all over the memory, and waiting for each of them takes longer than marking it.
-constexpr int ITEMS_PREFETCHED = 8;
+constexpr int ITEMS_PREFETCHED = 16;
 
 // Marking must keep up with a game that makes more objects than it drops: the number of objects that are
 // marked whatever the clock says follows their growth.
@@ -140,18 +140,27 @@ int TakeQuota() {
     return static_cast<int>(SmoothedGrowth);
 }
 
+// `near` was asked for a while ago, so it can tell where its cells are. Both may lie beyond the list.
+void Prefetch(const std::vector<WZObjectBase*>& list, size_t near, size_t far) {
+    if (far < list.size()) __builtin_prefetch(list[far]);
+    const WZObjectBase* object = near < list.size() ? list[near] : nullptr;
+    if (object && object->Variables()) __builtin_prefetch(object->variables.Cell(0));
+}
+
 // The next object to look at, or null when there is none.
 WZObjectBase* TakeNext() {
-    Collector.isRoot = !Collector.roots.empty();
+    std::vector<WZObjectBase*>& roots = Collector.roots;
+    Collector.isRoot = !roots.empty();
     if (Collector.isRoot) {
-        WZObjectBase* object = Collector.roots.back();
-        Collector.roots.pop_back();
+        WZObjectBase* object = roots.back();
+        roots.pop_back();
+        Prefetch(roots, roots.size() - ITEMS_PREFETCHED / 2, roots.size() - ITEMS_PREFETCHED);
         return object;
     }
     while (Collector.nextItem < Collector.workList.size()) {
-        const size_t ahead = Collector.nextItem + ITEMS_PREFETCHED;
-        if (ahead < Collector.workList.size()) __builtin_prefetch(Collector.workList[ahead]);
-        if (WZObjectBase* object = Collector.workList[Collector.nextItem++]) return object;
+        const size_t item = Collector.nextItem++;
+        Prefetch(Collector.workList, item + ITEMS_PREFETCHED / 2, item + ITEMS_PREFETCHED);
+        if (WZObjectBase* object = Collector.workList[item]) return object;
     }
     return nullptr;
 }

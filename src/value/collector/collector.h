@@ -12,11 +12,14 @@
 
 // --- for everybody who stores references ---
 
-// `container` now refers to `value`. Either may be null.
-void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value);
-
 namespace collector_detail {
 extern WZObjectBase* Owner;
+void NoteReference(WZObjectBase& container, WZObjectBase& value);
+} // namespace collector_detail
+
+// `container` now refers to `value`. Either may be null.
+inline void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
+    if (container && value) collector_detail::NoteReference(*container, *value);
 }
 
 // The object that values are being copied into; null when there is none.

@@ -3,6 +3,12 @@
 
 #include "value/collector/collector_state.h"
 
+namespace {
+
+constexpr uint32_t COLLECTED = 1u << VALUE_ARRAY | 1u << VALUE_OBJECT | 1u << VALUE_ACCESSOR;
+
+} // namespace
+
 void GC_QueueMark(WZObjectBase* object) {
     if (object) Collector.workList.push_back(object);
 }
@@ -11,7 +17,6 @@ void GC_QueueMark(WZObjectBase* object) {
 // tenth of a millisecond.
 void GC_QueueMark(const RValue* values, int count) {
     constexpr int PORTION = 256;
-    constexpr uint32_t COLLECTED = 1u << VALUE_ARRAY | 1u << VALUE_OBJECT | 1u << VALUE_ACCESSOR;
     std::vector<WZObjectBase*>& list = Collector.workList;
     for (const RValue* end = values + count; values < end;) {
         const size_t before = list.size();
@@ -25,7 +30,7 @@ void GC_QueueMark(const RValue* values, int count) {
     }
 }
 
-bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
+[[gnu::flatten]] bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
     if (markEpoch == Collector.epoch) return false;
     if (!Collector.isRoot && Collector.table.GenerationOf(tableSlot) > Collector.boundary) return false;
     markEpoch = Collector.epoch;
@@ -35,7 +40,9 @@ bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
 
     // Thousands of objects share one prototype.
     if (prototype && prototype->markEpoch != Collector.epoch) GC_QueueMark(prototype);
-    variables.VisitCells(RValue_QueueMark);
+    variables.VisitCells([](const RValue& cell) {
+        if (value_detail::IsOneOf(cell, COLLECTED)) GC_QueueMark(cell.object);
+    });
     if (slots) GC_QueueMark(slots, slotCount);
     return true;
 }

@@ -27,23 +27,31 @@ void GC_ForgetObject(WZObjectBase* object) {
     if (object->tableSlot >= 0) Collector.table.Remove(std::exchange(object->tableSlot, -1));
 }
 
-void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
-    if (!container || !value) return;
-    if (!(value->flags & OBJECT_REFERENCED)) value->flags |= OBJECT_REFERENCED; // most have it
+namespace {
+
+[[gnu::noinline]] void KeepAlive(WZObjectBase& container, WZObjectBase& value) {
     GCObjectTable& table = Collector.table;
-    const int containerGeneration = table.GenerationOf(container->tableSlot);
-    if (containerGeneration == 0 && !Collector.running) return;
-    const int valueGeneration = table.GenerationOf(value->tableSlot);
+    const int containerGeneration = table.GenerationOf(container.tableSlot);
+    const int valueGeneration = table.GenerationOf(value.tableSlot);
     const bool isYounger = valueGeneration < containerGeneration;
-    if (Collector.running && value->markEpoch != Collector.epoch && Collector.InRange(value)) {
+    if (Collector.running && value.markEpoch != Collector.epoch && Collector.InRange(&value)) {
         // The cycle won't look at this container any more, or never would have.
-        const bool containerDone = container->markEpoch == Collector.epoch || !Collector.InRange(container);
-        if (containerDone || isYounger) GC_QueueMark(value);
+        const bool containerDone = container.markEpoch == Collector.epoch || !Collector.InRange(&container);
+        if (containerDone || isYounger) GC_QueueMark(&value);
     }
     if (!isYounger) return;
-    table.Remember(valueGeneration, value->tableSlot);
+    table.Remember(valueGeneration, value.tableSlot);
     for (int between = valueGeneration + 1; between < containerGeneration; ++between)
-        table.Remember(between, container->tableSlot);
+        table.Remember(between, container.tableSlot);
+}
+
+} // namespace
+
+// Most containers are young, and have nothing to tell between two cycles.
+void collector_detail::NoteReference(WZObjectBase& container, WZObjectBase& value) {
+    if (!(value.flags & OBJECT_REFERENCED)) value.flags |= OBJECT_REFERENCED; // most have it
+    if (Collector.running || Collector.table.GenerationOf(container.tableSlot) > 0)
+        KeepAlive(container, value);
 }
 
 // --- the owner of copied values ---

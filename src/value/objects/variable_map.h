@@ -27,7 +27,9 @@ class VariableLayout : public EngineObject {
         return entry ? entry->value : -1;
     }
     bool MayHave(int id) const { return idBits >> (id & 63) & 1; }
-    bool HasAt(int id, uint32_t place) const { return place < placeCount && ids[place] == id; }
+    bool HasAt(int id, uint32_t place) const { // left to itself, the compiler expects a miss
+        return __builtin_expect(place < placeCount, 1) && __builtin_expect(ids[place] == id, 1);
+    }
 
   private:
     friend class VariableMap;

@@ -5,34 +5,21 @@
 #include "script/builtin_functions.h"
 #include "script/scripts.h"
 #include "vm/frame.h"
-#include "vm/interpreter.h"
 
-// Looks up what the site remembers of a script, which may be null. Never for traced code.
-inline bool VM_AimAnew(VMCallSite& site, const CScript* script) {
-    CCode* entry = script ? script->code.get() : nullptr;
-    const VMBuffer* buffer = entry ? entry->buffer.get() : nullptr;
-    const VMFunction* function = buffer && buffer->size > 0 ? buffer->usualForm : nullptr;
-    if (!function || function->localsInObject || VM_TraceCalls) return false;
-    site.generation = VM_CodeGeneration;
-    site.target = script;
-    site.function = function;
-    site.firstStep = function->steps.data();
-    site.entry = entry;
-    site.plain = !(entry->flags & CODE_CONSTRUCTOR);
-    return true;
-}
-// False unless the script has run before, and keeps its locals in the frame.
-inline bool VM_AimAt(VMCallSite& site, const CScript* script) {
-    return (site.target == script && site.generation == VM_CodeGeneration) || VM_AimAnew(site, script);
+// Null unless the script has run before and keeps its locals in the frame, or when there is no script. Not
+// for traced code.
+const VMCallTarget* VM_FindTarget(const CScript& script);
+inline const VMCallTarget* VM_TargetOf(const CScript* script) {
+    if (!script) return nullptr;
+    return script->target.generation == VM_CodeGeneration ? &script->target : VM_FindTarget(*script);
 }
 
-// Enters the function that the site is aimed at.
-inline VMCallRecord* VM_EnterQuickly(VMExecFrame& frame, const VMCallSite& site, WZObjectBase* self,
+inline VMCallRecord* VM_EnterQuickly(VMExecFrame& frame, const VMCallTarget& target, WZObjectBase* self,
                                      WZObjectBase* other, RValue* arguments, int count) {
-    const VMFunction& function = *site.function;
+    const VMFunction& function = *target.function;
     if (!VM_HasRoom(function, arguments - function.argumentCount)) return nullptr;
     VM_CompleteArguments(function, arguments, count);
-    return &VM_PushRecord(frame, function, site.entry, self, other, arguments, count);
+    return &VM_PushRecord(frame, function, target.entry, self, other, arguments, count);
 }
 
 // Null for a closure, and for a method with members, which may ask for more arguments.
@@ -44,11 +31,9 @@ inline const CScript* VM_ScriptOfId(const RValue& value) {
     return id >= FIRST_SCRIPT_ID ? Script_Get(id - FIRST_SCRIPT_ID) : nullptr;
 }
 
-// `values` are the callee, the self that it is called for, and the arguments.
-inline VMCallRecord* VM_EnterValue(VMExecFrame& frame, const VMCallRecord& caller, VMCallSite& site,
-                                   RValue* values, int count) {
-    const RValue &callee = values[0], &given = values[1];
-    WZObjectBase* self = given.kind == VALUE_OBJECT ? given.object : nullptr;
+// What a call of a value runs. `self` is the one that it is called for, and becomes the one that it is bound
+// to.
+inline const VMCallTarget* VM_TargetOfValue(const RValue& callee, WZObjectBase*& self) {
     const CScript* script;
     if (const CScriptRef* method = RValue_GetMethod(callee)) {
         script = VM_PlainScriptOf(*method);
@@ -58,6 +43,5 @@ inline VMCallRecord* VM_EnterValue(VMExecFrame& frame, const VMCallRecord& calle
         script = VM_ScriptOfId(callee);
         if (script && !script->statics) return nullptr; // the first binding names them
     }
-    if (!self || VM_IsOneOf(given, VM_COUNTED) || !VM_AimAt(site, script) || !site.plain) return nullptr;
-    return VM_EnterQuickly(frame, site, self, caller.other, values + 2, count);
+    return VM_TargetOf(script);
 }

@@ -21,18 +21,13 @@ WZObjectBase* VM_FindOwner(const VMCallRecord& record, int kind, int id, const R
     }
     case VMKIND_VALUE:
         if (target.kind == VALUE_OBJECT) return target.object;
-        kind = target.kind == VALUE_REAL ? Real_ToInt32(target.real) : VMKIND_NONE;
-        return kind >= VM_FIRST_INSTANCE_ID ? Instance_FirstLive(kind) : nullptr;
+        return target.kind == VALUE_REAL ? Instance_LiveById(Real_ToInt32(target.real)) : nullptr;
     default: // a write to an object goes to all of its instances
         return kind >= 0 ? Instance_OnlyLive(kind) : nullptr;
     }
 }
 
 namespace {
-
-bool IsBuiltIn(const WZObjectBase* object, int id) {
-    return id < BuiltIn_InstanceVarCount && VM_IsInstance(object);
-}
 
 // These two scopes have rules of their own for what they lack.
 bool Inherits(int kind) { return kind != VMKIND_GLOBAL && kind != VMKIND_STATIC; }
@@ -41,7 +36,7 @@ bool Read(VMCallRecord& record, const VMStep* step, int id, const RValue& target
     const int kind = static_cast<int>(step->word);
     WZObjectBase* object = kind >= 0 ? Instance_FirstLive(kind) : VM_FindOwner(record, kind, id, target);
     if (!object) return false;
-    if (IsBuiltIn(object, id)) {
+    if (VM_IsBuiltIn(object, id)) {
         RValue value;
         if (!VM_GetBuiltin(object, id, value)) return false;
         VM_PutResult(record, step, value);
@@ -61,7 +56,7 @@ bool Write(VMCallRecord& record, const VMStep* step, int id, const RValue& targe
     if (!object || VariableWriteGuard > 0) return false;
     const RValue& value = record.Slot(step->a);
     const bool isTaken = step->flags & VMSTEP_FREES_A;
-    if (IsBuiltIn(object, id)) return VM_SetBuiltin(object, id, value);
+    if (VM_IsBuiltIn(object, id)) return VM_SetBuiltin(object, id, value);
     if (RValue* cell = VM_OwnCell(object, id, step)) return VM_SetCell(object, *cell, value, isTaken);
     return Inherits(kind) && !object->slots && VM_AddVariable(object, id, value, isTaken);
 }

@@ -7,27 +7,18 @@
 #include "vm/steps/variable_access.h"
 #include "vm/upcalls.h"
 
-// The step remembers where the last object had its variable.
-inline RValue* VM_FindCell(const VariableMap& variables, int id, const VMStep* step) {
-    if (variables.HasAt(id, step->place)) [[likely]] {
-        RValue* cell = variables.Cell(step->place);
-        if (!cell) __builtin_unreachable(); // which saves every caller a test
-        return cell;
-    }
-    return variables.FindAgain(id, step->place);
-}
-
+// A variable of the object's own. The step remembers where the last object had it.
 inline RValue* VM_OwnCell(const WZObjectBase* object, int id, const VMStep* step) {
     if (!object || object->slots) [[unlikely]]
         return nullptr;
-    return VM_FindCell(object->variables, id, step);
+    return object->variables.FindAgain(id, step->place);
 }
 
 // Or one of the statics of a struct. What instances have built in would come before theirs.
 inline RValue* VM_OwnOrInheritedCell(const WZObjectBase* object, int id, const VMStep* step) {
     if (!object || object->slots) [[unlikely]]
         return nullptr;
-    if (RValue* cell = VM_FindCell(object->variables, id, step)) return cell;
+    if (RValue* cell = object->variables.FindAgain(id, step->place)) return cell;
     return object->objectKind == OBJECT_STRUCT ? VM_OwnCell(object->prototype, id, step) : nullptr;
 }
 
@@ -57,6 +48,10 @@ inline bool VM_SetCell(WZObjectBase* object, RValue& cell, const RValue& value, 
 
 inline bool VM_IsInstance(const WZObjectBase* object) {
     return object && object->objectKind == OBJECT_INSTANCE;
+}
+
+inline bool VM_IsBuiltIn(const WZObjectBase* object, int id) {
+    return id < BuiltIn_InstanceVarCount && VM_IsInstance(object);
 }
 
 // `out` holds nothing yet.

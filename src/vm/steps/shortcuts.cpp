@@ -28,19 +28,20 @@ RValue* PlaceOfOuter(VMCallRecord& caller) {
     return caller.Slots() - caller.function->slotCount - OUTER_SLOTS;
 }
 
-// A suppressed error ends a whole run, and so needs the script to have one of its own.
-bool CanRun(VMExecFrame& frame, const VMStep* step, const CScript* script) {
-    VMBuiltinSite& site = *step->builtin;
-    if (ErrorsSuppressed || !VM_AimAt(site.callee, script)) return false;
-    const VMFunction& function = *site.callee.function;
-    return VM_HasRoom(function, PlaceOfOuter(*frame.record) - site.arguments.size() - function.argumentCount);
+// Null when the script needs a run of its own. It does while errors are suppressed, each of which ends a run.
+const VMCallTarget* TargetOf(VMExecFrame& frame, const VMStep* step, const CScript* script) {
+    const VMCallTarget* target = ErrorsSuppressed ? nullptr : VM_TargetOf(script);
+    if (!target) return nullptr;
+    const size_t most = step->builtin->arguments.size() + target->function->argumentCount;
+    return VM_HasRoom(*target->function, PlaceOfOuter(*frame.record) - most) ? target : nullptr;
 }
 
 // The first argument named the script, the others are for it.
-const VMStep* Run(VMExecFrame& frame, const VMStep* step, WZObjectBase* self, CScriptRef* constructor) {
+const VMStep* Run(VMExecFrame& frame, const VMStep* step, const VMCallTarget& target, WZObjectBase* self,
+                  CScriptRef* constructor) {
     VMCallRecord& caller = *frame.record;
     const VMBuiltinSite& site = *step->builtin;
-    const VMFunction& function = *site.callee.function;
+    const VMFunction& function = *target.function;
     const int given = static_cast<int>(site.arguments.size()) - 1;
     const int count = std::max(given, function.argumentCount);
     RValue* place = PlaceOfOuter(caller);
@@ -50,8 +51,8 @@ const VMStep* Run(VMExecFrame& frame, const VMStep* step, WZObjectBase* self, CS
     for (int index = given; index < count; ++index)
         arguments[index] = RValue::Undefined();
     auto* outer = new (place) VMOuterBuiltin(frame, BuiltinFunctions[step->extra], constructor, self);
-    VM_PushRecord(frame, function, site.callee.entry, self, caller.other, arguments, count).outer = outer;
-    return site.callee.firstStep;
+    VM_PushRecord(frame, function, target.entry, self, caller.other, arguments, count).outer = outer;
+    return target.firstStep;
 }
 
 CScriptRef* ConstructorOf(const RValue& named) {
@@ -63,15 +64,17 @@ CScriptRef* ConstructorOf(const RValue& named) {
 
 [[gnu::flatten]] const VMStep* Construct(VMExecFrame& frame, const VMStep* step) {
     CScriptRef* constructor = ConstructorOf(Argument(frame, step, 0));
-    if (!constructor || !CanRun(frame, step, VM_PlainScriptOf(*constructor)))
-        return VM_CallBuiltinStep(frame, step);
-    return Run(frame, step, Struct_NewFor(*constructor), constructor);
+    const VMCallTarget* target =
+        constructor ? TargetOf(frame, step, VM_PlainScriptOf(*constructor)) : nullptr;
+    if (!target) return VM_CallBuiltinStep(frame, step);
+    return Run(frame, step, *target, Struct_NewFor(*constructor), constructor);
 }
 
 [[gnu::flatten]] const VMStep* ExecuteScript(VMExecFrame& frame, const VMStep* step) {
-    if (!CanRun(frame, step, VM_ScriptOfId(Argument(frame, step, 0)))) return VM_CallBuiltinStep(frame, step);
+    const VMCallTarget* target = TargetOf(frame, step, VM_ScriptOfId(Argument(frame, step, 0)));
+    if (!target) return VM_CallBuiltinStep(frame, step);
     ErrorPending = false;
-    return Run(frame, step, frame.record->self, nullptr);
+    return Run(frame, step, *target, frame.record->self, nullptr);
 }
 
 // There is something to do only the first time that a constructor runs.
@@ -102,7 +105,7 @@ const VMStep* CopyStatics(VMExecFrame& frame, const VMStep* step) {
     return Answer(frame, step, RValue::Array(array));
 }
 
-const VMStep* BindMethod(VMExecFrame& frame, const VMStep* step) {
+[[gnu::flatten]] const VMStep* BindMethod(VMExecFrame& frame, const VMStep* step) {
     const RValue &target = Argument(frame, step, 0), &function = Argument(frame, step, 1);
     const CScriptRef* method = RValue_GetMethod(function);
     const CScript* script = method ? method->script : VM_ScriptOfId(function);

@@ -12,10 +12,9 @@
 #include <vector>
 
 #include "script/quick_forms.h"
+#include "script/scripts.h"
 #include "value/rvalue.h"
 
-class CCode;
-class CScript;
 struct DecodedCode;
 struct VMExecFrame;
 struct VMFunction;
@@ -131,15 +130,10 @@ struct VMStep {
         extra; // how many steps a jump goes, the id of a function, a number, the operand of a variable step
 };
 
-// What a call of a script found the last time it looked for its callee.
+// A call of a script that the code names.
 struct VMCallSite {
-    int script = -1;                 // the index, where the code names one
-    uint32_t generation = 0;         // of all decoded code; 0 is no generation
-    const CScript* target = nullptr; // which the following belong to
-    const VMFunction* function = nullptr;
-    const VMStep* firstStep = nullptr;
-    CCode* entry = nullptr;
-    bool plain = false; // no constructor, whose statics self would inherit meanwhile
+    int script;
+    VMCallTarget target;
 };
 
 // A slot, or a constant that stands outside the frame. Both are found without asking which.
@@ -175,7 +169,6 @@ struct VMBuiltinSite {
     std::vector<Argument> arguments;
 
     VMHandler shortcut = nullptr;
-    VMCallSite callee; // of a shortcut that runs a script
 };
 
 // How many steps a jump goes for each whole number from `first` on.

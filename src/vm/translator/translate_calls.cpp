@@ -41,8 +41,11 @@ void VMTranslator::CallFunction(int id, int count) {
     }
     if (id < FIRST_EXTENSION_ID) {
         PopArguments(count);
-        const int step = EmitCall(VMStepKind::CALL_SCRIPT, 0, count);
-        StepAt(step).site->script = id - FIRST_SCRIPT_ID;
+        function.sites.push_back(std::make_unique<VMCallSite>(VMCallSite{.script = id - FIRST_SCRIPT_ID}));
+        const int step = Emit(VMStepKind::CALL_SCRIPT);
+        StepAt(step).site = function.sites.back().get();
+        StepAt(step).extra = count;
+        PushResult(step, 16);
         return;
     }
     PopArguments(count);
@@ -127,15 +130,9 @@ void VMTranslator::TranslateCallValue() {
     const int count = instruction.word & 0xFFFF;
     PopArguments(count + 2);
     const int callee = TemporarySlot(Depth() + count + 1);
-    EmitCall(VMStepKind::CALL_VALUE, callee, count);
-}
-
-int VMTranslator::EmitCall(VMStepKind kind, int callee, int count) {
-    const int step = Emit(kind, 0, callee);
-    StepAt(step).site = function.sites.emplace_back(std::make_unique<VMCallSite>()).get();
+    const int step = Emit(VMStepKind::CALL_VALUE, 0, callee);
     StepAt(step).extra = count;
     PushResult(step, 16);
-    return step;
 }
 
 // --- try blocks -------------------------------------------------------------------------------------------

@@ -190,7 +190,6 @@ class VMTranslator {
     void TranslateCall();
     void TranslateCallValue();
     void CallFunction(int id, int count);
-    int EmitCall(VMStepKind kind, int callee, int count); // of a script; pushes the result too
     int EmitBuiltinCall(int id, int count);
     void OpenTry(int id);
     void NoteHandler(int step, const VMItem& positionItem, bool isFinally);
