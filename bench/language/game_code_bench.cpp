@@ -70,6 +70,39 @@ std::vector<Work> Works() {
          "return {left = build(depth - 1), right = build(depth - 1), depth = depth} end "
          "function walk(n) if n == nil then return 0 end return n.depth + walk(n.left) + walk(n.right) end",
          "total = walk(build(12))"},
+        {"constructors that inherit",
+         {Set(kept, 0)},
+         {For(i, 0, 5000, {Set(item, New("arrow", {i, 2})), Increase(total, item("x") + item("damage"))})},
+         "Arrow = {} Arrow.__index = Arrow function place(self, x, y) self.x = x self.y = y end "
+         "function arrow(x, y) local self = setmetatable({}, Arrow) place(self, x, y) self.damage = 3 "
+         "return self end",
+         "for i = 0, 4999 do local item = arrow(i, 2) total = total + item.x + item.damage end"},
+        {"methods, made and dropped",
+         {Set(kept, 0)},
+         {For(i, 0, 5000,
+              {Set(item, Call("method", {New("vector", {i, 2}), Function("along")})),
+               Increase(total, CallValue(item, {3}))})},
+         "",
+         "for i = 0, 4999 do local x, y = i, 2 local item = function(k) return x + y * k end "
+         "total = total + item(3) end"},
+        {"pairs as arrays, made and dropped",
+         {Set(kept, 0)},
+         {For(i, 0, 10000, {Set(item, Array({i % 7, i})), Increase(total, item[0] + item[1])})},
+         "",
+         "for i = 0, 9999 do local item = {i % 7, i} total = total + item[1] + item[2] end"},
+        {"scripts from a table",
+         {Set(kept, Array({Function("order"), Function("scaled")}))},
+         {For(i, 0, 10000,
+              {Increase(total, Call("script_execute", {kept[i & 1], i, 2}) + CallValue(kept[1], {i}))})},
+         "kept = {function(a, b) return a - b end, function(a, k) if k == nil then k = 1 end return a * k "
+         "end}",
+         "for i = 0, 9999 do total = total + kept[(i & 1) + 1](i, 2) + kept[2](i) end"},
+        {"try and catch",
+         {Set(kept, 0)},
+         {For(i, 0, 10000, {Try({Increase(total, Call("checked", {i}))}, item, {Increase(total, -1)})})},
+         "function checked(n) if n % 10 == 0 then error('refused', 0) end return n end",
+         "for i = 0, 9999 do local passed, item = pcall(checked, i) total = total + (passed and item or -1) "
+         "end"},
         {"a sort with a function",
          {Set(kept, Call("array_create", {2000}))},
          {Set(item, 1), For(i, 0, 2000, {Set(item, (item * 75 + 74) % 65537), Set(kept[i], item)}),
@@ -178,6 +211,13 @@ packer::GameBuilder Game(const std::vector<Work>& works) {
         {"walk",
          Body(1, {If(Equal(first, UNDEFINED), {Return(0)}),
                   Return(first("level") + Call("walk", {first("left")}) + Call("walk", {first("right")}))})},
+        {"arrow",
+         Body(2, {Do(Call("vector", {first, second})), Do(Call("@@CopyStatic@@", {Function("vector")})),
+                  StaticMethods({"along"}), Set(Self("damage"), 3)}),
+         true},
+        {"along", Body(1, {Return(x + y * first)})},
+        {"scaled", Body(2, {If(Equal(second, UNDEFINED), {Set(second, 1)}), Return(first * second)})},
+        {"checked", Body(1, {If(Equal(first % 10, 0), {Do(Call("@@throw@@", {"refused"}))}), Return(first)})},
         {"order", Body(2, {Return(first - second)})},
     };
     for (size_t index = 0; index < works.size(); ++index) {

@@ -110,6 +110,11 @@ inline Expression CallMethod(const Expression& object, const std::string& method
                 std::to_string(arguments.size()) + "\n",
             'v'};
 }
+inline Expression CallValue(const Expression& function, const Expressions& arguments = {}) {
+    return {Pushed(arguments) + Call("@@This@@").code + function.As('v') + "call.v " +
+                std::to_string(arguments.size()) + "\n",
+            'v'};
+}
 inline Expression New(const std::string& constructor, Expressions arguments = {}) {
     arguments.insert(arguments.begin(), Function(constructor));
     return Call("@@NewZVLObject@@", arguments);

@@ -19,11 +19,6 @@ Expression Execute(const std::string& script, Expressions arguments = {}) {
     arguments.insert(arguments.begin(), Function(script));
     return Call("script_execute", arguments);
 }
-Expression CallValue(const Expression& function, const Expressions& arguments) {
-    return {Pushed(arguments) + Call("@@This@@").code + function.As('v') + "call.v " +
-                std::to_string(arguments.size()) + "\n",
-            'v'};
-}
 Expression ArgumentAt(const Expression& number) { return Place("", "argument")[number]; }
 
 } // namespace
