@@ -19,6 +19,7 @@
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/scripts.h"
+#include "sequence/curves.h"
 #include "sequence/sequence_loading.h"
 #include "support/shader_listings.h"
 #include "support/wave_file.h"
@@ -155,6 +156,16 @@ void Damage(std::vector<uint8_t>& file, const std::vector<Edit>& edits) {
         edit.Apply(regions[edit.region % regions.size()], 4);
 }
 
+// As game code would; tracks read the samples in their own way.
+void EvaluateCurves() {
+    for (const CAnimCurve* curve : AnimCurveTable.Places()) {
+        if (!curve) continue;
+        for (CAnimCurveChannel* channel : curve->channels)
+            for (const float x : {0.0f, 0.4f, 1.0f})
+                channel->Evaluate(x);
+    }
+}
+
 // No event's code runs: it has a fuzz target of its own.
 void Play(std::vector<uint8_t>& file) {
     constexpr int FRAMES = 6; // the longest sequence turns round after four
@@ -168,6 +179,7 @@ void Play(std::vector<uint8_t>& file) {
     ResetRunState();
     GameRunning = true;
     const ErrorSuppression quiet;
+    EvaluateCurves();
     StartGame();
     for (int frame = 0; frame < FRAMES; ++frame) {
         clock.Advance(16'667);
