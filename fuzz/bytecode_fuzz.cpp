@@ -182,6 +182,8 @@ std::string Run(std::vector<uint32_t>& words, bool traced) {
         answer = std::string("error ") + error.what();
         // The limit is the number of steps, and these differ.
         if (answer.find("grows with every turn") != answer.npos) answer.clear();
+        // Quick steps leave out a branch that a constant never takes, and so miss the damage behind it.
+        if (traced && answer.find("code is damaged") != answer.npos) answer.clear();
     } catch (OutOfPatience) {
     } catch (const std::bad_alloc&) {
     }
