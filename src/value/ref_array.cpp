@@ -60,9 +60,14 @@ bool RefDynamicArrayOfRValue::SetLength(int64_t newLength) {
 
 void RefDynamicArrayOfRValue::PushSlowly(const RValue& item) {
     RValue copy = item; // growing may move the item, if it is one of this array's
-    if (!SetLength(int64_t(length) + 1)) return;
+    if (length < capacity)
+        ++length;
+    else if (!SetLength(int64_t(length) + 1))
+        return;
+    items[length - 1] = copy;
+    if (copy.kind == VALUE_OBJECT) return GC_WriteBarrier(this, copy.object);
     OwnerScope owner(this);
-    RValue_CopyConstruct(items[length - 1], copy);
+    RValue_AddRef(items[length - 1]);
 }
 
 bool RefDynamicArrayOfRValue::GCMark(uint32_t* bitmap, int bitCount) {

@@ -239,6 +239,10 @@ L_NEGATE:
     PutReal(SLOT(a), -SLOT(b).real);
     NEXT;
 L_UNARY:
+    if (step->word == VM_ConversionWord(VMTYPE_BOOL, VMTYPE_VARIABLE)) { // joined conditions as a value
+        if (SLOT(b).kind == VALUE_INT32) ANSWER(RValue::Bool(SLOT(b).int32 != 0));
+        if (SLOT(b).kind == VALUE_BOOL) ANSWER(RValue::Bool(SLOT(b).real != 0));
+    }
     HAND_TO(VM_UnaryStep);
 L_COMPARE_REALS : {
     double difference;
