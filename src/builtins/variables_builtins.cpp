@@ -172,16 +172,22 @@ constexpr BuiltinRow TABLE[] = {
 
 // --- quick forms, for structs that serve as dictionaries, and for instances whose variables data names ---
 
-// A variable that is kept in a cell and has one id, on a struct or a living instance.
+// A variable of a struct or a living instance that is kept in a cell and has one id, or is built in and
+// plain.
 class PlainMember {
   public:
     PlainMember(const RValue& holder, const RValue& name) {
         if (name.kind != VALUE_STRING || !name.string) return;
         AskedName* asked = Code_Variable_Ask(*name.string);
         const auto [builtIn, named] = asked ? asked->ids : VariableIds{-1, -1};
-        if (builtIn >= 0 && (named >= 0 || holder.kind != VALUE_OBJECT)) return;
         WZObjectBase* found = Holder(holder);
-        if (!found || found->slots || (builtIn >= 0 && found->objectKind == OBJECT_INSTANCE)) return;
+        if (!found) return;
+        if (builtIn >= 0 && found->objectKind == OBJECT_INSTANCE) {
+            if (Variable_BuiltIn_IsPlain(builtIn)) instance = found;
+            id = builtIn;
+            return;
+        }
+        if (found->slots || (builtIn >= 0 && named >= 0)) return;
         object = found;
         id = std::max(builtIn, named);
         if (asked) cell = object->variables.FindAgain(id, asked->place);
@@ -192,7 +198,8 @@ class PlainMember {
         return !object->prototype || (!object->prototype->slots && !object->prototype->FindVar(id));
     }
 
-    WZObjectBase* object = nullptr; // null for any other variable
+    WZObjectBase* object = nullptr;   // of a variable in a cell
+    WZObjectBase* instance = nullptr; // of one that is built in. Both are null for any other
     int id = -1;
     RValue* cell = nullptr; // the object's own
 
@@ -208,14 +215,16 @@ class PlainMember {
 
 [[gnu::flatten]] RValue QuickExists(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
     const PlainMember member(holder, name);
-    return member.HasValue()    ? RValue::Bool(true)
-           : member.IsMissing() ? RValue::Bool(false)
-                                : RValue::Unset();
+    return member.HasValue() || member.instance ? RValue::Bool(true)
+           : member.IsMissing()                 ? RValue::Bool(false)
+                                                : RValue::Unset();
 }
 
 [[gnu::flatten]] RValue QuickGet(const RValue& holder, const RValue& name, const RValue&, const RValue&) {
     const PlainMember member(holder, name);
     if (member.cell && member.cell->kind == VALUE_REAL) return RValue::Real(member.cell->real);
+    if (RValue value; member.instance && Variable_BuiltIn_Get(member.instance, member.id, WHOLE_VALUE, value))
+        return RValue::Real(value.real);
     if (!member.HasValue()) return member.IsMissing() ? RValue::Undefined() : RValue::Unset();
     return ScopedValue::CopyOf(*member.cell).Take();
 }
@@ -223,10 +232,13 @@ class PlainMember {
 [[gnu::flatten]] RValue QuickSet(const RValue& holder, const RValue& name, const RValue& value,
                                  const RValue&) {
     const PlainMember member(holder, name);
-    const bool isPlain = member.HasValue() || (member.IsMissing() && member.id >= 0);
+    const bool isPlain = member.instance ? value.kind == VALUE_REAL
+                                         : member.HasValue() || (member.IsMissing() && member.id >= 0);
     if (!isPlain || VariableWriteGuard > 0 || *RValue_GetText(name) == '@') return RValue::Unset();
     if (member.cell && member.cell->kind == VALUE_REAL && value.kind == VALUE_REAL)
         member.cell->real = value.real;
+    else if (member.instance)
+        Variable_BuiltIn_Set(member.instance, member.id, WHOLE_VALUE, value);
     else
         Variable_SetValue(member.object, member.id, WHOLE_VALUE, value);
     return RValue::Undefined();

@@ -113,6 +113,11 @@ CInstance* CInstance_FindById(int32_t id) {
     return instance && !instance->Has(INSTANCE_DEAD) ? instance : nullptr;
 }
 
+[[gnu::flatten]] WZObjectBase* Instance_ActiveById(int target) {
+    CInstance* instance = target >= FIRST_INSTANCE_ID ? CInstance_FindById(target) : nullptr;
+    return instance && instance->IsAlive() ? instance : nullptr;
+}
+
 void CInstance::AddToIdMap() { InstanceIDMap().Insert(id, this); }
 
 void CInstance::RemoveFromIdMap() {

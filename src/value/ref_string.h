@@ -30,8 +30,9 @@ class RefString {
     // What others have found out about the text, so that they need not read it again. Forgotten when it
     // changes.
     struct Notes {
-        uint32_t name = 0;      // see variable_names.h
-        bool isIndexed = false; // see the string functions
+        uint32_t name = 0;       // see variable_names.h
+        bool isIndexed = false;  // see the string functions
+        bool isConstant = false; // of the game's code, which asks with this very record again and again
     };
     Notes& Noted() const { return notes; }
 

@@ -45,6 +45,23 @@ inline bool AreNumbers(const VMStep* step, const RValue& b, const RValue& c, VMO
                                                : VM_AreNumberOperands(instruction, b, c, left, right);
 }
 
+// The same where a variable holds a 64-bit integer, as enumerations and flags are, and meets another.
+inline bool AreWideIntegers(const VMStep* step, const RValue& b, const RValue& c, VMOperand& left,
+                            VMOperand& right) {
+    const VMInstruction instruction{step->word};
+    if (b.kind != VALUE_INT64 || instruction.SecondType() != VMTYPE_VARIABLE) return false;
+    left = {.type = VMOperand::INT64, .whole = b.int64};
+    right = {.type = VMOperand::INT64, .whole = c.int64};
+    return c.kind == VALUE_INT64 &&
+           (instruction.FirstType() == VMTYPE_VARIABLE || instruction.FirstType() == VMTYPE_INT64);
+}
+// The step's own number, if it was written as such an integer.
+inline RValue WideIntegerIn(const VMStep* step) {
+    const bool isWide = VMInstruction{step->word}.FirstType() == VMTYPE_INT64;
+    return isWide && !(step->flags & VMSTEP_NUMBER_ON_LEFT) ? RValue::Int64(Real_ToInt64(step->number))
+                                                            : RValue::Undefined();
+}
+
 inline bool FindDifference(const RValue& left, const RValue& right, double& difference) {
     double l = left.real, r = right.real;
     if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]
@@ -192,16 +209,17 @@ L_DISCARD:
                   __VA_ARGS__)                                                                               \
     OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, NUMBER_AND_OTHER_KIND, __VA_ARGS__)      \
     OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, NUMBER_AND_OTHER_KIND, __VA_ARGS__)
-#define OF_NUMBERS(LABEL, RIGHT, RULE)                                                                       \
+#define OF_NUMBERS(LABEL, WIDE_RIGHT, RIGHT, RULE)                                                           \
     LABEL : {                                                                                                \
         VMOperand l, r;                                                                                      \
+        if (AreWideIntegers(step, SLOT(b), WIDE_RIGHT, l, r)) ANSWER(RULE);                                  \
         if (!AreNumbers(step, SLOT(b), RIGHT, l, r)) goto L_BINARY;                                          \
         ANSWER(RULE);                                                                                        \
     }
 #define OPERATOR_OF_NUMBERS(NAME, EXPRESSION, RULE)                                                          \
     OPERATOR(NAME, NAME##_of_slots, NAME##_with_number, true, EXPRESSION)                                    \
-    OF_NUMBERS(NAME##_of_slots, SLOT(c), RULE)                                                               \
-    OF_NUMBERS(NAME##_with_number, RValue::Real(step->number), RULE)
+    OF_NUMBERS(NAME##_of_slots, SLOT(c), SLOT(c), RULE)                                                      \
+    OF_NUMBERS(NAME##_with_number, WideIntegerIn(step), RValue::Real(step->number), RULE)
     OPERATOR_OF_NUMBERS(ADD, l + r, VM_SumOrProduct(VMOP_ADD, l, r))
     OPERATOR_OF_NUMBERS(SUB, l - r, VM_SumOrProduct(VMOP_SUB, l, r))
     OPERATOR_OF_NUMBERS(MUL, l * r, VM_SumOrProduct(VMOP_MUL, l, r))

@@ -152,11 +152,6 @@ void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int targe
     }
 }
 
-WZObjectBase* Instance_ActiveById(int target) {
-    CInstance* instance = target >= FIRST_INSTANCE_ID ? CInstance_FindById(target) : nullptr;
-    return instance && instance->IsAlive() ? instance : nullptr;
-}
-
 WZObjectBase* Instance_FirstLive(int target) {
     WZObjectBase* first = nullptr;
     VisitTarget(

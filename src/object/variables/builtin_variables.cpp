@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "builtins/upcalls.h"
 #include "core/quick_hash.h"
 #include "object/variables/variable_order.h"
 #include "script/upcalls.h"
@@ -24,6 +25,7 @@ struct BuiltInVariable {
     VariableGetter getter;
     VariableSetter setter;
     bool readOnly;
+    bool isPlain;
 };
 
 struct NameHash {
@@ -40,7 +42,8 @@ bool Exists(int index) { return index >= 0 && index < Variable_BuiltIn_Count(); 
 void Register(const std::vector<VariableName>& names, const RowsByName& rows) {
     for (const VariableName& variable : names) {
         const BuiltinVariableRow& row = *rows.at(variable.name);
-        Variables.push_back({variable.name, row.getter, row.setter, variable.readOnly || !row.setter});
+        Variables.push_back(
+            {variable.name, row.getter, row.setter, variable.readOnly || !row.setter, row.isPlain});
         BuiltIn_Routines.push_back({row.getter, variable.readOnly ? nullptr : row.setter});
     }
 }
@@ -112,6 +115,8 @@ bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const R
     const BuiltInVariable& variable = Variables[index];
     return variable.setter(Object_AsCaller(self), arrayIndex, value);
 }
+
+bool Variable_BuiltIn_IsPlain(int index) { return Variables[index].isPlain && !Variables[index].readOnly; }
 
 // --- values ------------------------------------------------------------------------------------------------
 

@@ -23,6 +23,7 @@ struct BuiltinVariableRow {
     const char* name;
     VariableGetter getter;
     VariableSetter setter = nullptr; // none: game code cannot write it
+    bool isPlain = false; // a real of an instance, whose routines raise no error and run no game code
 };
 using BuiltinVariableTable = std::span<const BuiltinVariableRow>;
 

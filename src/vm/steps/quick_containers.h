@@ -42,6 +42,14 @@ inline RValue* VM_GridCell(const RValue& number, const RValue& x, const RValue& 
     return grid ? grid->Get(VM_NumberIn(x), VM_NumberIn(y)) : nullptr;
 }
 
+// Keys that came from a file have records of their own. Once they share the constant that they are asked for
+// with, their letters need not be compared again.
+inline void VM_ShareConstantKey(RValue& stored, const RValue& key) {
+    if (stored.int64 == key.int64) [[likely]]
+        return;
+    if (key.kind == VALUE_STRING && key.string->Noted().isConstant) RValue_Assign(stored, key);
+}
+
 // Answers use(value), where the value is null for a key that the map lacks.
 template<class Use> RValue VM_WithMapCell(const RValue& number, const RValue& key, Use use) {
     const std::optional<uint32_t> hash = CDS_Map::HashOfPlainKey(key);
@@ -51,6 +59,7 @@ template<class Use> RValue VM_WithMapCell(const RValue& number, const RValue& ke
     CDS_MapEntry* entry = nullptr;
     const RValue result =
         map && map->FindAtOnce(key, *hash, entry) ? use(entry ? &entry->value : nullptr) : RValue::Unset();
+    if (entry && result.kind != VALUE_UNSET) VM_ShareConstantKey(entry->key, key);
     DsMutex.UnlockAsFavoured();
     return result;
 }

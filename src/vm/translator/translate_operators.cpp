@@ -34,6 +34,7 @@ RValue TextOfGame(uint32_t number) {
     GameCode.stringValues.resize(GameCode.strings.size());
     ScopedValue& text = GameCode.stringValues[number];
     if (text.kind != VALUE_STRING) text = ScopedValue::Owning(NewText(GameCode.strings[number]));
+    text.string->Noted().isConstant = true;
     return ScopedValue::CopyOf(text).Take();
 }
 
