@@ -5,6 +5,7 @@
 #include <random>
 
 #include "support/game_program.h"
+#include "support/played_game.h"
 #include "support/script_pieces.h"
 #include "value/ref_array.h"
 #include "vm/instructions.h"
@@ -239,6 +240,44 @@ TEST(QuickSteps, ATextThatGrowsInPlaceIsAnotherKeyAndAnotherName) {
                    Return(seen)})}});
     for (int run = 0; run < 2; ++run) // the constants are as they were
         EXPECT_EQ(program.Answer("run"), "1 3 2 2 4 3 same k1\u00e9 5 k1\u00e9k1\u00e9! ");
+}
+
+TEST(QuickSteps, AMapKeepsItsKeysWhoeverAsksForThem) {
+    const Place map = Local("map"), seen = Local("seen");
+    const auto note = [&](const Expression& value) { return Increase(seen, Call("string", {value}) + " "); };
+    const Statement ask = note(Call("ds_map_find_value", {map, "k1"})) +
+                          note(Call("ds_map_find_value", {map, "k" + Call("string", {1})})) +
+                          note(Call("ds_map_find_first", {map}));
+    Program program({{"run", Body(1, {Set(seen, ""), Set(map, Call("json_decode", {Argument(0)})), ask, ask,
+                                      Do(Call("ds_map_destroy", {map})), Return(seen + "k1")})}});
+    for (int run = 0; run < 2; ++run) // the constant has outlived the map
+        EXPECT_EQ(program.Answer("run", {RValue::String(R"({"k1": 4})")}), "4 4 k1 4 4 k1 k1");
+}
+
+TEST(QuickSteps, BuiltInVariablesByNameGoThroughTheirRoutines) {
+    const auto set = [](const char* name, const Expression& value) {
+        return Do(Call("variable_instance_set", {A, name, value}));
+    };
+    const auto get = [](const char* name) { return Call("variable_instance_get", {A, name}); };
+    const Statement create = Set(A, Call("instance_create_depth", {0, 0, 0, 0}));
+    packer::GameBuilder described;
+    described.objects = {{.name = "thing"}};
+    described.rooms = {{.name = "room"}};
+    described.scripts = {
+        {"run", Body(0, {create, set("hspeed", 3.0), set("vspeed", 4.0), set("x", "2.5"),
+                         Return(Array({get("speed"), A("x"), Call("variable_instance_exists", {A, "y"}),
+                                       Call("variable_instance_names_count", {A})}))})},
+        {"fails", Body(0, {create, set("bbox_left", 1.0)})}};
+    PlayedGame game(described);
+    const auto run = [](const char* script) {
+        ScopedValue result;
+        ArgumentList none{0, nullptr};
+        Script_Perform(Script_FindByName(script), GlobalObject, GlobalObject, 0, result, none);
+        return result;
+    };
+    EXPECT_EQ(Program::TextOf(run("run")), "[ 5,2.50,1,0 ]");
+    EXPECT_THAT(Outcome([&] { return run("fails"); }),
+                HasSubstr("unable to set built in variable bbox_left"));
 }
 
 TEST(QuickSteps, ANameThatOutlivesItsGameMeansNothingOfIt) {
