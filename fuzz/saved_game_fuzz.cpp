@@ -47,7 +47,9 @@ void Damage(Bytes& save, const std::vector<Edit>& edits) {
 void Play() {
     for (int room : {eventful::KEPT_ROOM, eventful::OTHER_ROOM}) {
         RoomChangeRequest = ROOM_CHANGE_NONE;
+        Start_Frame();
         Run_Step();
+        End_Frame(false); // or no vertex buffer would ever be used again
         SwitchRoom(room);
     }
     Save();
