@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "bench_display.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/textured_quads.h"
@@ -21,14 +22,7 @@ namespace {
 constexpr int Width = 1280, Height = 720;
 
 void StartGraphics(std::unique_ptr<GpuDevice> device, SDL_Window* window) {
-    GameDisplay = {};
-    GameDisplay.firstPresent = false;
-    GameDisplay.backBufferSize = {Width, Height};
-    GamePacing = {};
-    GamePacing.method = FrameTiming::sleep;
-    GR_UseDevice(std::move(device));
-    GR_Draw_InitCircleTable();
-    GR_D3D_Setup(window, Width, Height, displayInterpolate);
+    StartDisplay(std::move(device), window, Width, Height, displayInterpolate);
     GR_Draw_SetColourWord(0xFFFFFFFF);
 }
 

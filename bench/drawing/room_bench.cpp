@@ -2,6 +2,7 @@
 // over a tilemap of 100 x 100 tiles, half of which the window shows.
 #include <benchmark/benchmark.h>
 
+#include "bench_display.h"
 #include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
@@ -69,14 +70,7 @@ void DrawCrowdedRoom(benchmark::State& state) {
     auto device = std::make_unique<GpuRecorder>();
     device->recording = false;
     GpuRecorder* recorder = device.get();
-    GameDisplay = {};
-    GameDisplay.firstPresent = false;
-    GameDisplay.backBufferSize = GameDisplay.gameSize = {WIDTH, HEIGHT};
-    GamePacing = {};
-    GamePacing.method = FrameTiming::sleep;
-    GR_UseDevice(std::move(device));
-    GR_Draw_InitCircleTable();
-    GR_D3D_Setup(nullptr, WIDTH, HEIGHT, 0);
+    StartDisplay(std::move(device), nullptr, WIDTH, HEIGHT, 0);
     const PackedGame game(CrowdedGame());
     Enter(game);
     CRoom& room = *Room_Current();

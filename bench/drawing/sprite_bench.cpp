@@ -2,6 +2,7 @@
 // that are looked through in vain.
 #include <benchmark/benchmark.h>
 
+#include "bench_display.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/view/view.h"
@@ -24,13 +25,7 @@ void SpritesOnRecorder(benchmark::State& state) {
     constexpr int SPRITES = 100000;
     auto device = std::make_unique<GpuRecorder>();
     GpuRecorder* recorder = device.get();
-    GameDisplay = {};
-    GameDisplay.firstPresent = false;
-    GamePacing = {};
-    GamePacing.method = FrameTiming::sleep;
-    GR_UseDevice(std::move(device));
-    GR_Draw_InitCircleTable();
-    GR_D3D_Setup(nullptr, 640, 480, 0);
+    StartDisplay(std::move(device), nullptr, 640, 480, 0);
     Start_Frame();
     GR_SetViewport(0, 0, 640, 480);
     GR_Set2DView(0, 0, 640, 480, 0);

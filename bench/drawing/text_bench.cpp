@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "bench_display.h"
 #include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
@@ -27,13 +28,7 @@ class TextBench : public benchmark::Fixture {
     void SetUp(benchmark::State&) override {
         auto device = std::make_unique<GpuRecorder>();
         device->recording = false;
-        GameDisplay = {};
-        GameDisplay.firstPresent = false;
-        GamePacing = {};
-        GamePacing.method = FrameTiming::sleep;
-        GR_UseDevice(std::move(device));
-        GR_Draw_InitCircleTable();
-        GR_D3D_Setup(nullptr, 640, 480, 0);
+        StartDisplay(std::move(device), nullptr, 640, 480, 0);
         Start_Frame();
         LayersEnabled = true;
         Font_Init();

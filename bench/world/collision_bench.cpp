@@ -7,6 +7,7 @@
 #include <cmath>
 #include <random>
 
+#include "bare_engine.h"
 #include "collision/collision_events.h"
 #include "collision/collision_queries.h"
 #include "collision/collision_tree.h"
@@ -59,9 +60,6 @@ struct Crowd {
 
 // --- as instances ------------------------------------------------------------------------------------------
 
-int64_t EventsRun = 0;
-void CountEvent(CInstance*, CInstance*) { ++EventsRun; }
-
 struct World {
     explicit World(const Crowd& crowd) {
         static const bool started = Start();
@@ -76,11 +74,8 @@ struct World {
             instances.push_back(Instance_CreateAtDepth(object, mover.x, mover.y, 0));
     }
     ~World() {
-        for (CInstance* instance : instances) {
-            instance->RemoveFromIdMap();
-            instance->Unlink();
-            GCObjectContainer_Remove(instance);
-        }
+        for (CInstance* instance : instances)
+            RemoveInstance(instance);
         GC_Collect();
         Object_Free();
         CollisionTree_Reset();
@@ -88,13 +83,7 @@ struct World {
     }
 
     static bool Start() {
-        MemoryManager_Init();
-        Variable_RegisterBuiltIns();
-        GlobalObject = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
-        GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        static LinkedEvent event{"event", reinterpret_cast<void (*)()>(CountEvent), nullptr};
-        LinkRecord.events = &event;
-        LinkRecord.codeEntryCount = 1;
+        StartBareEngine();
         packer::GameBuilder game;
         game.layers = LayersEnabled;
         game.sprites = {{.name = "spr_box", .frames = {packer::Picture(SIZE, SIZE, 0xFFFFFFFF)}}};

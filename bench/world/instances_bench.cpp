@@ -2,6 +2,7 @@
 // one must not depend on how many others there are.
 #include <benchmark/benchmark.h>
 
+#include "bare_engine.h"
 #include "core/memory_manager.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
@@ -15,13 +16,10 @@
 
 namespace {
 
-int64_t EventsRun = 0;
-void CountEvent(CInstance*, CInstance*) { ++EventsRun; }
-
 // A room full of instances of one object, which has an ancestor and a Step event.
 struct World {
     explicit World(int64_t instances) {
-        static const bool started = Start();
+        static const bool started = StartBareEngine();
         benchmark::DoNotOptimize(started);
         CurrentInstances = &room;
         const int parent = Object_Add();
@@ -35,27 +33,10 @@ struct World {
     }
     ~World() {
         for (CInstance* instance : room.active)
-            Remove(instance);
+            RemoveInstance(instance);
         GC_Collect();
         Object_Free();
         CurrentInstances = nullptr;
-    }
-
-    static bool Start() {
-        MemoryManager_Init();
-        Variable_RegisterBuiltIns();
-        GlobalObject = WZObjectBase_Alloc(2, VALUE_UNSET, OBJECT_STRUCT, false);
-        GlobalObject->AddObject("ObjectContainer", new GCObjectContainer, 0);
-        static LinkedEvent event{"event", reinterpret_cast<void (*)()>(CountEvent), nullptr};
-        LinkRecord.events = &event;
-        LinkRecord.codeEntryCount = 1;
-        return true;
-    }
-    // What the room does with the dead at the end of a stage.
-    static void Remove(CInstance* instance) {
-        instance->RemoveFromIdMap();
-        instance->Unlink();
-        GCObjectContainer_Remove(instance);
     }
 
     RoomInstances room;
@@ -81,7 +62,7 @@ void CreateAndDestroy(benchmark::State& state) {
         for (int i = 1; i <= COUNT; ++i)
             Instance_DestroyTarget(nullptr, nullptr, first + i, true, false);
         for (CInstance* instance : DeadInstances)
-            World::Remove(instance);
+            RemoveInstance(instance);
         state.PauseTiming(); // the collector's work has a benchmark of its own
         GC_Collect();
         state.ResumeTiming();

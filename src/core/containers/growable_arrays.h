@@ -58,14 +58,16 @@ template<class Item> class cARRAY_STRUCTURE {
 // Pointers to things that somebody else owns.
 template<class Item> using cARRAY_CLASS_NO_DELETE = cARRAY_STRUCTURE<Item*>;
 
-// Owned pointers, freed when the length becomes 0. Shrinking to another length hands the dropped ones back to
-// the caller, who has kept them or frees them first.
-template<class Item> class cARRAY_CLASS {
+namespace growable_array_detail {
+
+// Pointers that are given to `LetGo` when the length becomes 0. Shrinking to another length hands the dropped
+// ones back to the caller, who has kept them or frees them first.
+template<class Item, void (*LetGo)(Item*)> class OwningArray {
   public:
-    cARRAY_CLASS() = default;
-    ~cARRAY_CLASS() { Clear(); }
-    cARRAY_CLASS(cARRAY_CLASS&&) noexcept = default;
-    cARRAY_CLASS& operator=(cARRAY_CLASS&&) noexcept = default;
+    OwningArray() = default;
+    ~OwningArray() { Clear(); }
+    OwningArray(OwningArray&&) noexcept = default;
+    OwningArray& operator=(OwningArray&&) noexcept = default;
 
     int32_t Length() const { return items.Length(); }
     Item*& operator[](int32_t index) { return items[index]; }
@@ -74,54 +76,37 @@ template<class Item> class cARRAY_CLASS {
     Item** end() const { return items.end(); }
 
     void SetLength(int32_t newLength) {
-        if (newLength == Length()) return;
-        if (newLength == 0) {
+        if (newLength == 0)
             for (Item*& item : items)
-                Delete(std::exchange(item, nullptr));
-        }
+                LetGo(std::exchange(item, nullptr));
         items.SetLength(newLength);
     }
     void Clear() { SetLength(0); }
 
   private:
-    static void Delete(Item* item) {
-        if constexpr (std::is_base_of_v<EngineObject, Item>) {
-            delete item;
-        } else {
-            static_assert(std::is_trivially_destructible_v<Item>, "derive the class from EngineObject");
-            MemoryManager_Free(item);
-        }
-    }
-
     cARRAY_STRUCTURE<Item*> items;
 };
+
+template<class Item> void Delete(Item* item) {
+    if constexpr (std::is_base_of_v<EngineObject, Item>) {
+        delete item;
+    } else {
+        static_assert(std::is_trivially_destructible_v<Item>, "derive the class from EngineObject");
+        MemoryManager_Free(item);
+    }
+}
+
+template<class Item> void FreeIfTracked(Item* item) {
+    static_assert(std::is_trivially_destructible_v<Item>);
+    if (MemoryManager_IsTracked(item)) MemoryManager_Free(item);
+}
+
+} // namespace growable_array_detail
+
+// Owned pointers.
+template<class Item>
+using cARRAY_CLASS = growable_array_detail::OwningArray<Item, growable_array_detail::Delete<Item>>;
 
 // Pointers of which some are tracked blocks, which belong to the array, and some point into other data.
-template<class Item> class cARRAY_MEMORY {
-    static_assert(std::is_trivially_destructible_v<Item>);
-
-  public:
-    cARRAY_MEMORY() = default;
-    ~cARRAY_MEMORY() { Clear(); }
-    cARRAY_MEMORY(cARRAY_MEMORY&&) noexcept = default;
-    cARRAY_MEMORY& operator=(cARRAY_MEMORY&&) noexcept = default;
-
-    int32_t Length() const { return items.Length(); }
-    Item*& operator[](int32_t index) { return items[index]; }
-    Item* operator[](int32_t index) const { return items[index]; }
-    Item** begin() const { return items.begin(); }
-    Item** end() const { return items.end(); }
-
-    void SetLength(int32_t newLength) {
-        if (newLength == 0) {
-            for (Item*& item : items) {
-                if (MemoryManager_IsTracked(item)) MemoryManager_Free(std::exchange(item, nullptr));
-            }
-        }
-        items.SetLength(newLength);
-    }
-    void Clear() { SetLength(0); }
-
-  private:
-    cARRAY_STRUCTURE<Item*> items;
-};
+template<class Item>
+using cARRAY_MEMORY = growable_array_detail::OwningArray<Item, growable_array_detail::FreeIfTracked<Item>>;
