@@ -171,7 +171,9 @@ RefString* RefString_Concat(RefString* left, RefString* right) {
     }
     RefString* record = RefString::New(static_cast<int>(length), rightLength);
     CopyBytes(record->text, rightText, rightLength);
-    if (rightText) record->content = left->ContentBefore(*right);
+    // View does not join a text that is known to be cut short, so that is left to be found out.
+    const RefString::Content both = rightText ? left->ContentBefore(*right) : RefString::UNKNOWN;
+    if (both != RefString::CUT_SHORT) record->content = both;
     record->head = left;
     record->capacity = RefString::UNJOINED;
     left->AddRef();

@@ -58,6 +58,17 @@ TEST(RefString, PiecesJoinWhoeverKeepsTheTextBefore) {
     EXPECT_EQ(RValue_GetText(text), expected + expected);
 }
 
+// Files can hold zero bytes, and game code reads lines of them.
+TEST(RefString, TheViewOfJoinedPiecesEndsAtAZeroByte) {
+    for (const int length : {3, 300}) { // joined at once, and late
+        const std::string before(length, 'x'), line = before + '\0' + "behind";
+        ScopedValue text = ScopedValue::Owning(RValue::String(RefString_Create(line.data(), length + 7)));
+        EXPECT_EQ(text.string->View(), before);
+        Append(text, "piece");
+        EXPECT_EQ(text.string->View(), before);
+    }
+}
+
 // Copying the whole text for each piece would move some 400 GB here.
 TEST(RefString, AMillionPiecesTakeLinearTime) {
     ScopedValue text("");
