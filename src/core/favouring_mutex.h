@@ -10,6 +10,9 @@
 
 class FavouringMutex {
   public:
+    // Where the system has no barrier for other threads, nobody is favoured and every hold takes the lock.
+    explicit FavouringMutex(bool hasBarrier = Host_PrepareBarrierInAllThreads()) : canFavour(hasBarrier) {}
+
     bool Lock() {
         if (TryLockAsFavoured()) [[likely]]
             return true;
@@ -46,6 +49,6 @@ class FavouringMutex {
     const char* const favouredThread = &threadMark;
     std::atomic<int> holds = 0;           // of the favoured thread, which alone writes it
     std::atomic<bool> isFavoured = false; // written with `visitors` held
-    const bool canFavour = Host_PrepareBarrierInAllThreads();
+    const bool canFavour;
     HostLock visitors;
 };

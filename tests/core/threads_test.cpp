@@ -34,9 +34,8 @@ TEST(Mutex, IsReentrantAndLetsGoWhenAScopeIsLeft) {
     EXPECT_TRUE(freeForOthers());
 }
 
-TEST(FavouringMutex, KeepsItsThreadAndVisitorsApart) {
+void ExpectHoldsApart(FavouringMutex& mutex) {
     constexpr int VISITORS = 3, VISITS = 1000;
-    FavouringMutex mutex;
     volatile int64_t count = 0;
     const auto addOne = [&] {
         ScopedLock outer(mutex);
@@ -61,6 +60,19 @@ TEST(FavouringMutex, KeepsItsThreadAndVisitorsApart) {
     for (std::thread& visitor : visitors)
         visitor.join();
     EXPECT_EQ(int64_t{count}, own + VISITORS * VISITS);
+}
+
+TEST(FavouringMutex, KeepsItsThreadAndVisitorsApart) {
+    for (const bool hasBarrier : {Host_PrepareBarrierInAllThreads(), false}) {
+        SCOPED_TRACE(hasBarrier);
+        FavouringMutex mutex(hasBarrier);
+        ExpectHoldsApart(mutex);
+        mutex.Lock(); // takes the favour back, where there is one
+        mutex.Unlock();
+        const bool isFavoured = mutex.TryLockAsFavoured();
+        EXPECT_EQ(isFavoured, hasBarrier);
+        if (isFavoured) mutex.UnlockAsFavoured();
+    }
 }
 
 TEST(Threads, WorkUntilTheyAreAskedToStop) {
