@@ -85,6 +85,14 @@ TEST(Shortcuts, ASuppressedErrorEndsOnlyTheConstructor) {
     EXPECT_EQ(program.Answer("run"), "3");
 }
 
+TEST(Shortcuts, ACircleOfConstructorsEndsLongBeforeItFillsTheMemory) {
+    const Statement goesOn = If(FIRST > 0, {Set(Self("next"), New("link", {FIRST - 1}))});
+    Program program(
+        {{"link", Body(1, {goesOn}), true}, {"run", Body(1, {Do(New("link", {FIRST})), Return(1)})}});
+    EXPECT_EQ(program.Answer("run", {RValue::Real(5000)}), "1");
+    EXPECT_EXIT(program.Answer("run", {RValue::Real(500000)}), testing::ExitedWithCode(1), "");
+}
+
 TEST(Shortcuts, ASwitchFindsTheCaseThatItsComparisonsWould) {
     std::vector<std::pair<Expression, Statement>> cases;
     Statements comparisons;

@@ -28,12 +28,14 @@ RValue* PlaceOfOuter(VMCallRecord& caller) {
     return caller.Slots() - caller.function->slotCount - OUTER_SLOTS;
 }
 
+// Deeper calls get a run of their own, so that the native stack ends an endless circle of constructors long
+// before their structs fill the memory. No function's arguments and slots reach from here to the stack's end.
+constexpr int DEEPEST_OUTER = 1 << 18; // values
+
 // Null when the script needs a run of its own. It does while errors are suppressed, each of which ends a run.
-const VMCallTarget* TargetOf(VMExecFrame& frame, const VMStep* step, const CScript* script) {
-    const VMCallTarget* target = ErrorsSuppressed ? nullptr : VM_TargetOf(script);
-    if (!target) return nullptr;
-    const size_t most = step->builtin->arguments.size() + target->function->argumentCount;
-    return VM_HasRoom(*target->function, PlaceOfOuter(*frame.record) - most) ? target : nullptr;
+const VMCallTarget* TargetOf(const VMExecFrame& frame, const CScript* script) {
+    const bool isDeep = VM_Stack.high - frame.record->Slots() > DEEPEST_OUTER;
+    return ErrorsSuppressed || isDeep ? nullptr : VM_TargetOf(script);
 }
 
 // The first argument named the script, the others are for it.
@@ -64,14 +66,13 @@ CScriptRef* ConstructorOf(const RValue& named) {
 
 [[gnu::flatten]] const VMStep* Construct(VMExecFrame& frame, const VMStep* step) {
     CScriptRef* constructor = ConstructorOf(Argument(frame, step, 0));
-    const VMCallTarget* target =
-        constructor ? TargetOf(frame, step, VM_PlainScriptOf(*constructor)) : nullptr;
+    const VMCallTarget* target = constructor ? TargetOf(frame, VM_PlainScriptOf(*constructor)) : nullptr;
     if (!target) return VM_CallBuiltinStep(frame, step);
     return Run(frame, step, *target, Struct_NewFor(*constructor), constructor);
 }
 
 [[gnu::flatten]] const VMStep* ExecuteScript(VMExecFrame& frame, const VMStep* step) {
-    const VMCallTarget* target = TargetOf(frame, step, VM_ScriptOfId(Argument(frame, step, 0)));
+    const VMCallTarget* target = TargetOf(frame, VM_ScriptOfId(Argument(frame, step, 0)));
     if (!target) return VM_CallBuiltinStep(frame, step);
     ErrorPending = false;
     return Run(frame, step, *target, frame.record->self, nullptr);
