@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "core/consoles.h"
-#include "core/threads.h"
+#include "core/pool_pages.h"
 #include "core/upcalls.h"
 #include "host/os/process.h"
 
@@ -115,30 +115,15 @@ LOOKS_AT_FOREIGN_MEMORY void* TrackedBlockOf(const void* block) {
     return HasGuards(start) ? start : nullptr;
 }
 
-// --- the lock ---
-
-// Serves blocks that are given back by static objects too, so it is never destroyed.
-Mutex& ManagerLock() {
-    static Mutex& lock = *new (std::malloc(sizeof(Mutex))) Mutex("MemoryManagerMutex");
-    return lock;
-}
-
 std::atomic<OutOfMemoryHandler> outOfMemoryHandler = nullptr;
 
 } // namespace
 
 // --- pools ---
 
+// It stands in the place of the page's first block.
 struct CBucket::Page {
     Page* next;
-    CBucket* pool;
-
-    uintptr_t First() const { return reinterpret_cast<uintptr_t>(this + 1); }
-    uintptr_t Last() const { return First() + pool->pageBytes + pool->blockSize - 1; }
-    bool Holds(const void* block) const {
-        const uintptr_t address = reinterpret_cast<uintptr_t>(block);
-        return First() <= address && address <= Last();
-    }
 };
 
 // The pools behind MemoryManager_Alloc. They belong to the thread that switched them on, which takes and
@@ -152,6 +137,10 @@ class PoolSet {
         return size == 16384 ? &pools[7] : nullptr;
     }
 
+    CBucket* ForLargeObject(size_t size) {
+        return size > 512 && size <= EngineObject::LARGEST_IN_POOLS ? &pools[8] : nullptr;
+    }
+
     // Owner only. Null when memory has run out.
     void* Alloc(CBucket& pool) {
         if (!pool.freeList) {
@@ -162,38 +151,16 @@ class PoolSet {
     }
     // Owner only. False when the block came from no pool.
     bool Free(void* block) {
-        CBucket* pool = Search(block);
+        CBucket* pool = PoolPages_OwnerOf(block);
         if (pool) pool->Push(block);
         return pool;
     }
-
-    // Owner only: the pool that a block came from, or null.
-    CBucket* Search(const void* block) const {
-        const uintptr_t address = reinterpret_cast<uintptr_t>(block);
-        // A binary search without jumps that the processor would have to guess.
-        const PageRange* range = ranges;
-        for (int count = rangeCount; count > 1;) {
-            const int half = count / 2;
-            range += range[half].first <= address ? half : 0;
-            count -= half;
-        }
-        return rangeCount && range->first <= address && address <= range->last ? range->pool : nullptr;
-    }
-    // The same for any thread.
-    CBucket* Find(const void* block) const;
-    // Free for other threads than the owner.
+    // The same for other threads.
     bool Return(void* block);
     int64_t FreeBytes();
 
-    bool Register(const CBucket::Page* page);
-
   private:
     using Link = CBucket::FreeBlockLink;
-    struct PageRange {
-        uintptr_t first;
-        uintptr_t last;
-        CBucket* pool;
-    };
 
     void TakeReturned(CBucket& pool) {
         for (Link* link = returned[&pool - pools].exchange(nullptr, std::memory_order_acquire); link;) {
@@ -203,16 +170,12 @@ class PoolSet {
         }
     }
 
-    CBucket pools[8] = {
-        {8, 131072, true},   {16, 262144, true},   {32, 262144, true},   {64, 524288, true},
-        {128, 524288, true}, {256, 1048576, true}, {512, 2097152, true}, {16384, 262144, true},
+    CBucket pools[9] = {
+        {8, 131072, true},    {16, 262144, true},    {32, 262144, true},
+        {64, 524288, true},   {128, 524288, true},   {256, 1048576, true},
+        {512, 2097152, true}, {16384, 262144, true}, {EngineObject::LARGEST_IN_POOLS, 262144, true},
     };
-    std::atomic<Link*> returned[8] = {};
-
-    // All pages, sorted by address. The owner changes them under the lock; others read them under it.
-    PageRange* ranges = nullptr;
-    int rangeCount = 0;
-    int rangeCapacity = 0;
+    std::atomic<Link*> returned[9] = {};
 };
 
 namespace {
@@ -224,15 +187,8 @@ constinit thread_local bool ownsPools = false;
 
 constinit CBucket InterpreterStackPool(INTERPRETER_STACK_BYTES, 1048576, false);
 
-CBucket* PoolSet::Find(const void* block) const {
-    if (!POOLS_ARE_ON) return nullptr;
-    if (ownsPools) return Search(block);
-    ScopedLock lock(ManagerLock());
-    return Search(block);
-}
-
 bool PoolSet::Return(void* block) {
-    CBucket* pool = Find(block);
+    CBucket* pool = PoolPages_OwnerOf(block);
     if (!pool) return false;
     auto* link = static_cast<Link*>(block);
     std::atomic<Link*>& list = returned[pool - pools];
@@ -251,41 +207,15 @@ int64_t PoolSet::FreeBytes() {
     return bytes;
 }
 
-bool PoolSet::Register(const CBucket::Page* page) {
-    ScopedLock lock(ManagerLock());
-    if (rangeCount == rangeCapacity) {
-        const int wanted = rangeCapacity ? rangeCapacity * 3 / 2 : 16;
-        void* moved = std::realloc(ranges, wanted * sizeof(PageRange));
-        if (!moved) return false;
-        ranges = static_cast<PageRange*>(moved);
-        rangeCapacity = wanted;
-    }
-    int place = rangeCount++;
-    for (; place > 0 && ranges[place - 1].first > page->First(); --place)
-        ranges[place] = ranges[place - 1];
-    ranges[place] = {page->First(), page->Last(), page->pool};
-    return true;
-}
-
 bool CBucket::AddPage() {
-    // One block more than the page's bytes, so that the first one can move up to a multiple of its size.
-    const size_t contents = static_cast<size_t>(pageBytes) + blockSize;
-    auto* page = static_cast<Page*>(AllocTracked(sizeof(Page) + contents, false));
-    if (!page) return false;
-    page->pool = this;
-    if (registered && !pools.Register(page)) {
-        FreeTracked(page);
-        return false;
-    }
-    page->next = pages;
-    pages = page;
-    // Whoever reads a block before writing it shall notice.
-    std::memset(page + 1, 0x78, contents);
+    auto* bytes = static_cast<char*>(PoolPages_Take(pageBytes, registered ? this : nullptr));
+    if (!bytes) return false;
+    std::memset(bytes, 0x78, pageBytes); // whoever reads a block before writing it shall notice
+    pages = new (bytes) Page{pages};
 
     const int count = pageBytes / blockSize - 1;
-    const uintptr_t first = (page->First() + blockSize) / blockSize * blockSize;
-    for (int i = count - 1; i >= 0; --i)
-        Push(reinterpret_cast<void*>(first + static_cast<uintptr_t>(i) * blockSize));
+    for (int block = count; block > 0; --block)
+        Push(bytes + block * blockSize);
     blockCount += count;
     return true;
 }
@@ -302,7 +232,8 @@ void* CBucket::Alloc() {
 
 bool CBucket::Holds(const void* block) const {
     for (const Page* page = pages; page; page = page->next) {
-        if (page->Holds(block)) return true;
+        const uintptr_t offset = reinterpret_cast<uintptr_t>(block) - reinterpret_cast<uintptr_t>(page);
+        if (offset < static_cast<uintptr_t>(pageBytes)) return true;
     }
     return false;
 }
@@ -392,12 +323,12 @@ void MemoryManager_Free(void* block) {
 void MemoryManager_FreePtr(void* block) { MemoryManager_Free(block); }
 
 bool MemoryManager_IsTracked(const void* block) {
-    return block && !pools.Find(block) && TrackedBlockOf(block);
+    return block && !PoolPages_OwnerOf(block) && TrackedBlockOf(block);
 }
 
 void* MemoryManager_Realloc(void* block, size_t size) {
     if (!block) return MemoryManager_Alloc(size);
-    const CBucket* pool = pools.Find(block);
+    const CBucket* pool = PoolPages_OwnerOf(block);
     if (!pool && !HasGuards(block)) {
         DebugConsole.Output("Why are we reallocing a block that we didn't alloc?!\n");
         std::abort();
@@ -432,7 +363,7 @@ int64_t MemoryManager_PoolFreeBytes() {
 
 void MemoryManager_GetUsage(int64_t& used, int64_t& held) {
     held = MemoryManager_PoolFreeBytes() + VarSlotPool_FreeBytes();
-    used = static_cast<int64_t>(Host_HeapBytesInUse()) - held;
+    used = static_cast<int64_t>(Host_HeapBytesInUse()) + PoolPages_TakenBytes() - held;
 }
 
 void MemoryManager_ReportTotal(MemoryReportCallback callback, void* target) {
@@ -447,6 +378,8 @@ void MemoryManager_ReportTotal(MemoryReportCallback callback, void* target) {
 // --- C++ ---
 
 void* EngineObject::operator new(size_t size) {
+    if (CBucket* pool = ownsPools ? pools.ForLargeObject(size) : nullptr)
+        if (void* block = pools.Alloc(*pool)) return block;
     // Blocks of 8 bytes would not be aligned to 16.
     void* block = MemoryManager_Alloc(std::max<size_t>(size, 16), false);
     if (!block) throw std::bad_alloc();

@@ -49,6 +49,8 @@ void MemoryManager_ReportTotal(MemoryReportCallback callback, void* target);
 // global operators stay the C++ library's own, since system libraries in the process share them.
 class EngineObject {
   public:
+    static constexpr size_t LARGEST_IN_POOLS = 640; // more than for plain blocks, for the sake of instances
+
     static void* operator new(size_t size);
     static void* operator new(size_t size, std::align_val_t alignment);
     static void* operator new(size_t, void* place) noexcept { return place; }
@@ -61,6 +63,19 @@ class EngineObject {
     static void operator delete(void*, void*) noexcept {}
     static void operator delete[](void* block) noexcept { MemoryManager_Free(block); }
     static void operator delete[](void* block, std::align_val_t) noexcept { MemoryManager_Free(block); }
+};
+
+// For containers of the standard library that come and go with such objects.
+template<class Item> struct EngineAllocator {
+    using value_type = Item;
+
+    EngineAllocator() = default;
+    template<class Other> EngineAllocator(const EngineAllocator<Other>&) {}
+    Item* allocate(size_t count) {
+        return static_cast<Item*>(EngineObject::operator new(count * sizeof(Item)));
+    }
+    void deallocate(Item* items, size_t) { MemoryManager_Free(items); }
+    bool operator==(const EngineAllocator&) const = default;
 };
 
 // An owned block.

@@ -38,6 +38,8 @@ WZObjectBase* GetPrototype() {
 
 // --- beginning and end -------------------------------------------------------------------------------------
 
+static_assert(sizeof(CInstance) <= EngineObject::LARGEST_IN_POOLS, "games make them by the thousand");
+
 CInstance::CInstance(float x, float y, int32_t id, int32_t object_index, bool joinObjectLists)
     : WZObjectBase(OBJECT_INSTANCE), object_index(object_index), creationPass(EventPassCounter), id(id), x(x),
       y(y), xprevious(x), yprevious(y), xstart(x), ystart(y) {
@@ -99,10 +101,23 @@ CRobinHoodMap<int32_t, CInstance*>& InstanceIDMap() {
     return map;
 }
 
+// In front of the map. Ids are given in turn, so those that are in use seldom want the same place.
+struct KnownInstance {
+    int32_t id;
+    CInstance* instance; // null for an empty place
+};
+KnownInstance KnownInstances[4096];
+
+KnownInstance& KnownPlaceOf(int32_t id) {
+    return KnownInstances[static_cast<uint32_t>(id) % std::size(KnownInstances)];
+}
+
 } // namespace
 
 CInstance* CInstance_FindById(int32_t id) {
     if (id < 0) return nullptr;
+    if (const KnownInstance& known = KnownPlaceOf(id); known.id == id && known.instance)
+        return known.instance;
     auto* entry = InstanceIDMap().Find(id);
     return entry ? entry->value : nullptr;
 }
@@ -118,11 +133,16 @@ CInstance* CInstance_FindById(int32_t id) {
     return instance && instance->IsAlive() ? instance : nullptr;
 }
 
-void CInstance::AddToIdMap() { InstanceIDMap().Insert(id, this); }
+void CInstance::AddToIdMap() {
+    InstanceIDMap().Insert(id, this);
+    KnownPlaceOf(id) = {id, this};
+}
 
 void CInstance::RemoveFromIdMap() {
     const auto* entry = InstanceIDMap().Find(id); // also ids that nobody could ask for
-    if (entry && entry->value == this) InstanceIDMap().Remove(id);
+    if (!entry || entry->value != this) return;
+    InstanceIDMap().Remove(id);
+    if (KnownPlaceOf(id).id == id) KnownPlaceOf(id) = {};
 }
 
 void CInstance_FreeIdHash() {
@@ -130,6 +150,7 @@ void CInstance_FreeIdHash() {
     for (auto& entry : InstanceIDMap())
         instances.push_back(entry.value);
     InstanceIDMap().Clear();
+    std::ranges::fill(KnownInstances, KnownInstance{});
     for (CInstance* instance : instances) {
         if (instance->flags & OBJECT_ROOTED) GCObjectContainer_Remove(instance);
         delete instance;

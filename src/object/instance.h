@@ -150,7 +150,8 @@ class CInstance : public WZObjectBase {
     InstanceLink changedObjectLink;      // the lists at the end of this header
     InstanceLink activationLink;
     InstanceLink depthLink;
-    std::vector<FamilyPlace> familyPlaces;   // in the lists of its object and all ancestors
+    // In the lists of its object and all ancestors.
+    std::vector<FamilyPlace, EngineAllocator<FamilyPlace>> familyPlaces;
     CPhysicsObject* physicsObject = nullptr; // owned
     WZObjectBase* ownerSequence = nullptr;   // the sequence instance that made it
     CCode* creationCode = nullptr;           // of its place in the room; not owned

@@ -152,6 +152,20 @@ TEST_F(MemoryManager, BlocksMayBeFreedByOtherThreads) {
     EXPECT_EQ(giveBack(ours, 1), 0);
 }
 
+TEST_F(MemoryManager, FindsThePoolsOfBlocksInEveryStretchOfPages) {
+    if (!POOLS) GTEST_SKIP() << "the sanitizers see each block by itself";
+    struct Large : EngineObject {
+        char content[LARGEST_IN_POOLS];
+    };
+    std::vector<std::unique_ptr<Large>> objects(120000); // more than the first stretch holds
+    for (auto& object : objects)
+        object.reset(new Large);
+    const int64_t freeBefore = MemoryManager_PoolFreeBytes();
+    std::thread([&] { objects.resize(60000); }).join();
+    objects.clear();
+    EXPECT_EQ(MemoryManager_PoolFreeBytes() - freeBefore, int64_t{120000} * sizeof(Large));
+}
+
 std::string shortage;
 
 TEST_F(MemoryManager, ReportsWhatCannotBeHad) {

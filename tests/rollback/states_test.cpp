@@ -41,7 +41,9 @@ CInstance& FirstOf(int object) { return *Object_Get(object)->instances.First(); 
 
 size_t MemoryInUse() {
     GC_Collect();
-    return Host_HeapBytesInUse();
+    int64_t used, inPools;
+    MemoryManager_GetUsage(used, inPools);
+    return static_cast<size_t>(used);
 }
 
 TEST(SyncTest, FindsNoDifferenceAndNeedsNoMoreMemoryInTenThousandFrames) {

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
+#include <memory>
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/random.h>
@@ -165,6 +166,15 @@ void* Host_ReserveMemory(size_t size) {
     void* memory =
         mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     return memory != MAP_FAILED ? memory : nullptr;
+}
+
+void* Host_ReserveDenseMemory(size_t size) {
+    constexpr size_t LARGE_PAGE = 2 << 20;
+    size_t room = size + LARGE_PAGE;
+    void* memory = Host_ReserveMemory(room);
+    if (!memory || !std::align(LARGE_PAGE, size, memory, room)) return nullptr;
+    madvise(memory, size, MADV_HUGEPAGE); // small pages do as well
+    return memory;
 }
 
 // --- debuggers --------------------------------------------------------------------------------------------

@@ -32,6 +32,9 @@ size_t Host_StackBytesLeft(); // on the calling thread; cheap enough to ask on e
 size_t Host_HeapBytesInUse(); // by everybody in the process
 // Addresses for good. Memory comes with their first use, all zero. Null when there are not so many.
 void* Host_ReserveMemory(size_t size);
+// The same for what will be used from its beginning on without gaps. It comes in pages of 2 MB where the
+// system has them, and begins at a multiple of that.
+void* Host_ReserveDenseMemory(size_t size);
 
 bool Host_DebuggerAttached();
 void Host_BreakIntoDebugger();               // does nothing unless a debugger is attached

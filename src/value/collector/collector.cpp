@@ -120,8 +120,7 @@ void BeginCycle(int boundary) {
     for (WZObjectBase* root : {GlobalObject, static_cast<WZObjectBase*>(ObjectContainer)})
         if (root && Collector.table.GenerationOf(root->tableSlot) <= boundary)
             Collector.roots.push_back(root);
-    for (int slot : Collector.table.Remembered(boundary))
-        Collector.roots.push_back(Collector.table[slot]);
+    Collector.table.AddRememberedTo(Collector.roots, boundary);
 }
 
 // Instances of the engine that run code of the game stand in no room.
@@ -248,12 +247,11 @@ void SpareUndisposed() {
         for (int slot : slots) {
             if (!table[slot]) continue;
             batch.push_back(table[slot]);
-            table.RemoveDead(slot);
+            table.Remove(slot);
         }
     }
     Reference_ForgetDead(
         [](const WZObjectBase* array) { return Collector.table[array->tableSlot] == array; });
-    table.ForgetRemoved();
 }
 
 void UpdateFigures(int boundary, int collected) {

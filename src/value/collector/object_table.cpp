@@ -9,23 +9,6 @@ int GCObjectTable::AddSlot() {
     return Slots() - 1;
 }
 
-void GCObjectTable::Remove(int slot) {
-    for (int generation = 0; notes[slot] & REMEMBERED_BY_ANY; ++generation)
-        Forget(generation, slot);
-    RemoveDead(slot);
-}
-
-void GCObjectTable::ForgetRemoved() {
-    if (!rememberedRemoved) return;
-    rememberedRemoved = false;
-    for (int generation = 0; generation < GC_GENERATION_COUNT; ++generation) {
-        std::vector<int>& slots = remembered[generation];
-        if (std::erase_if(slots, [this](int slot) { return !objects[slot]; }) == 0) continue;
-        for (size_t place = 0; place < slots.size(); ++place)
-            places[generation][slots[place]] = static_cast<int>(place);
-    }
-}
-
 void GCObjectTable::SetAllNeedCare() {
     for (uint16_t& note : notes)
         note |= CARE;
@@ -33,28 +16,15 @@ void GCObjectTable::SetAllNeedCare() {
 
 // --- remembered sets ---
 
-void GCObjectTable::AddRemembered(int generation, int slot) {
-    notes[slot] |= RememberedBy(generation);
-    if (static_cast<size_t>(slot) >= places[generation].size()) places[generation].resize(objects.size());
-    places[generation][slot] = static_cast<int>(remembered[generation].size());
-    remembered[generation].push_back(slot);
-}
-
-void GCObjectTable::Forget(int generation, int slot) {
-    if (!(notes[slot] & RememberedBy(generation))) return;
-    notes[slot] &= ~RememberedBy(generation);
-    std::vector<int>& slots = remembered[generation];
-    const int place = places[generation][slot];
-    slots[place] = slots.back();
-    places[generation][slots.back()] = place;
-    slots.pop_back();
+void GCObjectTable::AddRememberedTo(std::vector<WZObjectBase*>& roots, int generation) const {
+    const uint16_t remembered = RememberedBy(generation);
+    for (int slot = generation == 0 ? firstYoungSlot : 0, end = Slots(); slot < end; ++slot)
+        if (notes[slot] & remembered) roots.push_back(objects[slot]);
 }
 
 void GCObjectTable::ForgetAll() {
     for (uint16_t& note : notes)
         note &= ~REMEMBERED_BY_ANY;
-    for (std::vector<int>& slots : remembered)
-        slots.clear();
 }
 
 // --- cycles ---
@@ -71,15 +41,9 @@ void GCObjectTable::EndCycle() {
 }
 
 void GCObjectTable::Promote(int limit) {
-    for (int generation = limit - 1; generation >= 0; --generation) {
-        for (int slot : remembered[generation]) {
-            notes[slot] &= ~RememberedBy(generation);
-            Remember(generation + 1, slot);
-        }
-        remembered[generation].clear();
-    }
+    const auto moving = static_cast<uint16_t>(RememberedBy(limit) - RememberedBy(0));
     for (uint16_t& note : notes)
-        note += (note & GENERATION) < limit;
+        note = ((note & ~moving) | (note & moving) << 1) + ((note & GENERATION) < limit);
     if (count < Slots() / 2) CloseGaps();
     freeSlots.clear();
     firstYoungSlot = Slots();
@@ -101,10 +65,4 @@ void GCObjectTable::CloseGaps() {
     }
     objects.resize(next);
     notes.resize(next);
-    for (int generation = 0; generation < GC_GENERATION_COUNT; ++generation) {
-        remembered[generation].clear();
-        for (int slot = 0; slot < next; ++slot) {
-            if (notes[slot] & RememberedBy(generation)) AddRemembered(generation, slot);
-        }
-    }
 }

@@ -26,15 +26,12 @@ class GCObjectTable {
         ++count;
         return slot;
     }
-    void Remove(int slot); // also from the remembered sets
-    // The same for many objects at once; the remembered sets wait until ForgetRemoved.
-    void RemoveDead(int slot) {
-        rememberedRemoved |= (notes[slot] & REMEMBERED_BY_ANY) != 0;
+    void Remove(int slot) { // also from the remembered sets
         objects[slot] = nullptr;
+        notes[slot] = 0;
         --count;
         if (slot >= firstYoungSlot) (slot < cycleEnd ? heldSlots : freeSlots).push_back(slot);
     }
-    void ForgetRemoved();
 
     WZObjectBase* operator[](int slot) const { return objects[slot]; }
     int Slots() const { return static_cast<int>(objects.size()); } // one more than the highest in use
@@ -42,14 +39,13 @@ class GCObjectTable {
     int Count() const { return count; }
 
     int GenerationOf(int slot) const { return notes[slot] & GENERATION; }
-    bool NeedsCare(int slot) const { return notes[slot] & (CARE | REMEMBERED_BY_ANY); }
+    bool NeedsCare(int slot) const { return notes[slot] & CARE; }
     void SetNeedsCare(int slot) { notes[slot] |= CARE; }
     void SetAllNeedCare();
 
-    void Remember(int generation, int slot) {
-        if (!(notes[slot] & RememberedBy(generation))) AddRemembered(generation, slot);
-    }
-    const std::vector<int>& Remembered(int generation) const { return remembered[generation]; }
+    // The sets are bits among the notes. A cycle has to go through its slots in any case, to find the dead.
+    void Remember(int generation, int slot) { notes[slot] |= RememberedBy(generation); }
+    void AddRememberedTo(std::vector<WZObjectBase*>& roots, int generation) const;
     void ForgetAll();
 
     // New objects get no slot that a running cycle looks at: they would look dead.
@@ -73,15 +69,10 @@ class GCObjectTable {
         freeSlots.pop_back();
         return slot;
     }
-    void AddRemembered(int generation, int slot);
-    void Forget(int generation, int slot);
     void CloseGaps();
 
     std::vector<WZObjectBase*> objects; // null for a free slot
     std::vector<uint16_t> notes;
-    std::vector<int> remembered[GC_GENERATION_COUNT]; // slots
-    std::vector<int> places[GC_GENERATION_COUNT];     // by slot: where a remembered one stands in its set
-    bool rememberedRemoved = false;                   // some remembered slots are empty
     std::vector<int> freeSlots;
     std::vector<int> heldSlots; // free as well, once the running cycle has ended
     int firstYoungSlot = 0;

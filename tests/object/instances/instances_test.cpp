@@ -28,6 +28,23 @@ class Instances : public ObjectWorld {
 
 // --- creation ---
 
+TEST_F(Instances, AreFoundByTheirIdsHoweverFarApartThoseAre) {
+    const int object = NewObject();
+    std::vector<CInstance*> made;
+    for (int count = 0; count < 4; ++count) {
+        made.push_back(Create(object));
+        LastInstanceID += 65535; // the low bits are the same
+    }
+    const int32_t gone[] = {made[1]->id, made[3]->id};
+    made[1]->Destroy();
+    made[3]->Destroy();
+    EndStage();
+    for (const int32_t id : gone)
+        EXPECT_EQ(CInstance_FindById(id), nullptr);
+    for (CInstance* instance : {made[0], made[2]})
+        EXPECT_EQ(CInstance_FindById(instance->id), instance);
+}
+
 TEST_F(Instances, BeginWithTheirObjectsLooksAndTheVariablesTheyAreGiven) {
     const int object = NewObject();
     Object_Get(object)->solid = true;
