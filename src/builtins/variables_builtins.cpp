@@ -179,17 +179,17 @@ class PlainMember {
     PlainMember(const RValue& holder, const RValue& name) {
         if (name.kind != VALUE_STRING || !name.string) return;
         AskedName* asked = Code_Variable_Ask(*name.string);
-        const auto [builtIn, named] = asked ? asked->ids : VariableIds{-1, -1};
+        const VariableIds ids = asked ? asked->ids : VariableIds{-1, -1};
         WZObjectBase* found = Holder(holder);
         if (!found) return;
-        if (builtIn >= 0 && found->objectKind == OBJECT_INSTANCE) {
-            if (Variable_BuiltIn_IsPlain(builtIn)) instance = found;
-            id = builtIn;
+        if (ids.builtIn >= 0 && found->objectKind == OBJECT_INSTANCE) {
+            if (Variable_BuiltIn_IsPlain(ids.builtIn)) instance = found;
+            id = ids.builtIn;
             return;
         }
-        if (found->slots || (builtIn >= 0 && named >= 0)) return;
+        if (found->slots || !ids.IsSingle()) return;
         object = found;
-        id = std::max(builtIn, named);
+        id = ids.Single();
         if (asked) cell = object->variables.FindAgain(id, asked->place);
     }
     bool HasValue() const { return cell && IsSet(*cell) && !RValue_GetAccessor(*cell); }

@@ -68,10 +68,10 @@ bool Method_Bind(RValue& out, WZObjectBase* self, int id) {
     Method_NewValue(out);
     auto* method = static_cast<CScriptRef*>(out.object);
     method->className = "method";
-    method->SetPrototype(MethodPrototype);
     method->functionName = script.name.c_str();
+    // Both are roots, so the collector need not be told.
+    method->prototype = MethodPrototype;
     method->statics = StaticsOf(script);
-    GC_WriteBarrier(method, method->statics);
     if (script.codeIndex & CODE_CONSTRUCTOR) method->flags |= OBJECT_CONSTRUCTOR;
     if (self) {
         method->boundSelf = RValue::Object(self);

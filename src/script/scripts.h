@@ -21,6 +21,7 @@ class WZObjectBase;
 struct VMCallTarget {
     uint32_t generation = 0; // of all decoded code; 0 is no generation
     bool isConstructor = false;
+    int64_t mostSlots = 0; // that a call takes of the value stack, below the arguments that it brings
     const VMFunction* function = nullptr;
     const VMStep* firstStep = nullptr;
     CCode* entry = nullptr;

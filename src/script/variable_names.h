@@ -16,6 +16,9 @@ bool Code_Variable_IsDeclared(int id);
 struct VariableIds {
     int builtIn;
     int named;
+
+    bool IsSingle() const { return (builtIn | named) < 0; } // or none at all
+    int Single() const { return builtIn & named; }
 };
 VariableIds Code_Variable_FindIds(const char* name);
 
@@ -33,12 +36,16 @@ extern uint32_t FirstNote;
 AskedName* AskAndNote(const RefString& name);
 } // namespace variable_names_detail
 
-// At once for a text that was asked for before. Null when no variable has the name; good until the next
-// question.
-inline AskedName* Code_Variable_Ask(const RefString& name) {
+// Null unless this very text was asked for before; good until the next question.
+inline AskedName* Code_Variable_AskedBefore(const RefString& name) {
     using namespace variable_names_detail;
     const uint32_t place = name.Noted().name - FirstNote;
-    return place < Asked.size() ? &Asked[place] : AskAndNote(name);
+    return place < Asked.size() ? &Asked[place] : nullptr;
+}
+// Null when no variable has the name.
+inline AskedName* Code_Variable_Ask(const RefString& name) {
+    AskedName* asked = Code_Variable_AskedBefore(name);
+    return asked ? asked : variable_names_detail::AskAndNote(name);
 }
 
 // The name as a text for game code, of which the caller is a holder. The same record each time, which has

@@ -81,6 +81,12 @@ RefString::Content RefString::ContentBefore(const RefString& piece) const {
 
 uint32_t RefString::FindHash() const { return hash = Hash_Quickly(Text() ? text : ""); }
 
+bool RefString::HasLettersOf(const RefString& other) const {
+    constexpr int LONGEST_NAME = 40;
+    if (length <= LONGEST_NAME && other.length <= LONGEST_NAME && Hash() != other.Hash()) return false;
+    return strcmp(Text() ? text : "", other.Text() ? other.text : "") == 0;
+}
+
 bool RefString::TryAppend(const RefString& piece) {
     if (holders != 1 || !Text() || !piece.Text() || piece.length > capacity - length) return false;
     content = ContentBefore(piece);

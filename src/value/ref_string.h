@@ -26,6 +26,12 @@ class RefString {
         return {Text(), static_cast<size_t>(length)};
     }
     uint32_t Hash() const { return hash ? hash : FindHash(); } // of that, for tables whose order nobody sees
+    // Whether game code takes both for the same. Names are compared again and again, and often begin alike:
+    // from the second time on their hashes tell them apart.
+    bool ReadsAs(const RefString& other) const {
+        if (this == &other) return true;
+        return (hash == other.hash || !hash || !other.hash) && HasLettersOf(other);
+    }
 
     // What others have found out about the text, so that they need not read it again. Forgotten when it
     // changes.
@@ -70,6 +76,7 @@ class RefString {
     Content LookThrough() const;
     Content ContentBefore(const RefString& piece) const;
     uint32_t FindHash() const;
+    bool HasLettersOf(const RefString& other) const;
     void Destroy();
 
     union {

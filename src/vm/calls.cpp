@@ -46,6 +46,7 @@ const VMCallTarget* VM_FindTarget(const CScript& script) {
     if (!function || function->localsInObject || VM_TraceCalls) return nullptr;
     script.target = {.generation = VM_CodeGeneration,
                      .isConstructor = (entry->flags & CODE_CONSTRUCTOR) != 0,
+                     .mostSlots = function->argumentCount + VM_RECORD_SLOTS + function->slotCount,
                      .function = function,
                      .firstStep = function->steps.data(),
                      .entry = entry};
@@ -73,10 +74,13 @@ void ReleaseExtras(VMCallRecord& record) {
     record.extras = nullptr;
 }
 
-void ReleaseValues(RValue* values, int count) {
-    for (int i = 0; i < count; ++i)
-        VM_Drop(values[i]);
+void ReleaseLocals(VMCallRecord& record) {
+    for (int local = 0; local < record.function->localCount; ++local)
+        VM_Drop(record.Local(local));
+    if (record.extras) ReleaseExtras(record);
 }
+
+void ReleaseValues(RValue* values, int count) { VM_DropAll(values, values + count); }
 
 } // namespace
 
@@ -110,19 +114,12 @@ void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot)
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     VMCallRecord& record = *frame.record;
     if (abandoned) VM_AbandonValues(record, abandoned, 0);
-    for (int local = 0; local < record.function->localCount; ++local)
-        VM_Drop(record.Local(local));
-    if (record.extras) ReleaseExtras(record);
+    ReleaseLocals(record);
     if (!record.caller) {
         frame.finished = true; // the arguments go back to whoever gave them
         return;
     }
-    if (record.outer) { // which owned the arguments, and leaves its caller's array owner as it was
-        VM_MakeInnermost(frame, *record.caller);
-        record.outer->~VMOuterBuiltin();
-        ReleaseValues(record.arguments, record.argumentCount);
-        return;
-    }
+    if (record.outer) return VM_LeaveOuterBuiltin(frame);
     ReleaseValues(record.arguments, record.argumentCount);
     VM_MakeInnermost(frame, *record.caller);
     if (ProfilerEnabled) Profiler_Pop();
@@ -134,10 +131,9 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     VM_CopyValue(result, place);
     place = RValue::Undefined();
     const bool keepsResult = step->flags & VMSTEP_KEEPS_RESULT;
-    VMOuterBuiltin* outer = frame.record->outer;
-    if (outer) {
-        if (!keepsResult) outer->SetScriptResult(result);
-        outer->MoveResultTo(result);
+    if (frame.record->outer) {
+        ReleaseLocals(*frame.record);
+        return VM_ReturnToBuiltin(frame, result, keepsResult);
     }
     VM_LeaveFunction(frame, nullptr);
     if (frame.finished) {
@@ -148,7 +144,6 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
         return &VM_StopStep;
     }
     const VMStep* call = frame.record->step;
-    if (outer) VM_ClaimArray(result);
     VM_PutResult(*frame.record, call, result);
     return call + 1;
 }

@@ -87,6 +87,9 @@ struct alignas(16) VMCallRecord {
 };
 constexpr int VM_RECORD_SLOTS = sizeof(VMCallRecord) / sizeof(RValue);
 
+// Every function has at least so many slots, which a call empties without asking how many are locals.
+constexpr int VM_FIRST_LOCALS = 4;
+
 // One run of the interpreter's loop.
 struct VMExecFrame {
     VMExecFrame* caller = nullptr;
@@ -164,8 +167,10 @@ inline VMCallRecord& VM_PushRecord(VMExecFrame& frame, const VMFunction& functio
                                                                   .entry = entry,
                                                                   .extras = nullptr,
                                                                   .outer = nullptr};
-    for (int local = function.localCount; local > 0; --local)
-        record->Slots()[-local].kind = VALUE_UNSET;
+    for (int local = 0; local < VM_FIRST_LOCALS; ++local)
+        record->Local(local).kind = VALUE_UNSET;
+    for (int local = VM_FIRST_LOCALS; local < function.localCount; ++local)
+        record->Local(local).kind = VALUE_UNSET;
     VM_MakeInnermost(frame, *record);
     return *record;
 }

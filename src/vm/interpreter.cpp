@@ -12,6 +12,7 @@
 #include "vm/steps/quick_calls.h"
 #include "vm/steps/quick_containers.h"
 #include "vm/steps/quick_variables.h"
+#include "vm/steps/shortcuts.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/upcalls.h"
 
@@ -22,19 +23,26 @@ constexpr uint32_t BRANCHES_PER_PUMP = 4096;
 inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
 inline double FromBits(uint64_t bits) { return static_cast<double>(static_cast<int64_t>(bits)); }
 
-// Most remainders are taken of whole numbers, which the processor divides much faster. From 0 to 2^63 the
-// bits of a real are in its order, which leaves out -0.
-inline bool IsWholeFrom(double least, double number) {
-    const auto bits = std::bit_cast<int64_t>(number);
-    return bits >= std::bit_cast<int64_t>(least) &&
-           std::bit_cast<int64_t>(static_cast<double>(Real_ToInt64(number))) == bits;
+// Most remainders are those of a number that is not negative by a whole one, and both are far from the size
+// at which reals lose their fractions.
+inline double NearestWhole(double number) { return number + 0x1.8p52 - 0x1.8p52; }
+inline bool IsPlainRemainder(double left, double right) {
+    constexpr double LIMIT = 0x1p48;
+    const auto bits = [](double number) { return std::bit_cast<uint64_t>(number); }; // which keep the order
+    return bits(left) < bits(LIMIT) && bits(right) - bits(1) < bits(LIMIT) - bits(1) &&
+           bits(NearestWhole(right)) == bits(right);
 }
-inline double WholeRemainder(double left, double right) {
-    const uint64_t l = Real_ToInt64(left), r = Real_ToInt64(right);
-    if ((l | r) >> 32) [[unlikely]]
-        return FromBits(l % r);
-    return static_cast<uint32_t>(l) % static_cast<uint32_t>(r);
+// The quotient is right for a whole left number, and may be one too large for others; all else is exact. No
+// division has to wait for the left number, which has mostly just been computed.
+inline double PlainRemainder(double left, double right) {
+    const double quotient = NearestWhole((left + (1 - right) / 2) * (1 / right));
+    const double rest = left - quotient * right;
+    if (rest < 0) [[unlikely]]
+        return rest + right;
+    return rest;
 }
+
+inline bool IsRealOrBool(const RValue& value) { return value.kind == VALUE_REAL || value.kind == VALUE_BOOL; }
 
 // The operands of an operator step as numbers of any kind. One in the step counts as the right one: it stands
 // on the left only where that makes no difference.
@@ -45,21 +53,16 @@ inline bool AreNumbers(const VMStep* step, const RValue& b, const RValue& c, VMO
                                                : VM_AreNumberOperands(instruction, b, c, left, right);
 }
 
-// The same where a variable holds a 64-bit integer, as enumerations and flags are, and meets another.
-inline bool AreWideIntegers(const VMStep* step, const RValue& b, const RValue& c, VMOperand& left,
-                            VMOperand& right) {
+// Enumerations and flags are 64-bit integers.
+inline VMOperand Wide(int64_t number) { return {.type = VMOperand::INT64, .whole = number}; }
+inline bool AreWideVariables(const VMStep* step, const RValue& b, const RValue& c) {
     const VMInstruction instruction{step->word};
-    if (b.kind != VALUE_INT64 || instruction.SecondType() != VMTYPE_VARIABLE) return false;
-    left = {.type = VMOperand::INT64, .whole = b.int64};
-    right = {.type = VMOperand::INT64, .whole = c.int64};
-    return c.kind == VALUE_INT64 &&
-           (instruction.FirstType() == VMTYPE_VARIABLE || instruction.FirstType() == VMTYPE_INT64);
+    return b.kind == VALUE_INT64 && c.kind == VALUE_INT64 && instruction.FirstType() == VMTYPE_VARIABLE &&
+           instruction.SecondType() == VMTYPE_VARIABLE;
 }
-// The step's own number, if it was written as such an integer.
-inline RValue WideIntegerIn(const VMStep* step) {
-    const bool isWide = VMInstruction{step->word}.FirstType() == VMTYPE_INT64;
-    return isWide && !(step->flags & VMSTEP_NUMBER_ON_LEFT) ? RValue::Int64(Real_ToInt64(step->number))
-                                                            : RValue::Undefined();
+inline RValue NumberOf(const VMStep* step) {
+    return step->flags & VMSTEP_WIDE_NUMBER ? RValue::Int64(Real_ToInt64(step->number))
+                                            : RValue::Real(step->number);
 }
 
 inline bool FindDifference(const RValue& left, const RValue& right, double& difference) {
@@ -181,6 +184,15 @@ L_COPY_LOCAL:
     VM_Drop(SLOT(a));
     VM_CopyValue(SLOT(a), SLOT(b));
     NEXT;
+L_TAKE_PARAMETERS : { // into locals that hold nothing yet
+    RValue *argument = slots + VM_RECORD_SLOTS, *local = slots - 1;
+    for (const VMStep* end = step + step->extra; step != end; ++step, ++argument, --local) {
+        if (!VM_Share(*argument)) [[unlikely]]
+            goto L_COPY_LOCAL;
+        VM_CopyValue(*local, *argument);
+    }
+    goto * step->label;
+}
 L_MOVE_LOCAL:
     VM_ClaimArray(SLOT(b));
     VM_Drop(SLOT(a));
@@ -209,17 +221,24 @@ L_DISCARD:
                   __VA_ARGS__)                                                                               \
     OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, NUMBER_AND_OTHER_KIND, __VA_ARGS__)      \
     OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, NUMBER_AND_OTHER_KIND, __VA_ARGS__)
-#define OF_NUMBERS(LABEL, WIDE_RIGHT, RIGHT, RULE)                                                           \
-    LABEL : {                                                                                                \
-        VMOperand l, r;                                                                                      \
-        if (AreWideIntegers(step, SLOT(b), WIDE_RIGHT, l, r)) ANSWER(RULE);                                  \
-        if (!AreNumbers(step, SLOT(b), RIGHT, l, r)) goto L_BINARY;                                          \
-        ANSWER(RULE);                                                                                        \
-    }
 #define OPERATOR_OF_NUMBERS(NAME, EXPRESSION, RULE)                                                          \
     OPERATOR(NAME, NAME##_of_slots, NAME##_with_number, true, EXPRESSION)                                    \
-    OF_NUMBERS(NAME##_of_slots, SLOT(c), SLOT(c), RULE)                                                      \
-    OF_NUMBERS(NAME##_with_number, WideIntegerIn(step), RValue::Real(step->number), RULE)
+    NAME##_of_slots : {                                                                                      \
+        if (IsRealOrBool(SLOT(b)) && IsRealOrBool(SLOT(c))) {                                                \
+            const double l = SLOT(b).real, r = SLOT(c).real;                                                 \
+            ANSWER(RValue::Real(EXPRESSION));                                                                \
+        }                                                                                                    \
+        VMOperand l = Wide(SLOT(b).int64), r = Wide(SLOT(c).int64);                                          \
+        if (AreWideVariables(step, SLOT(b), SLOT(c))) ANSWER(RULE);                                          \
+        if (!AreNumbers(step, SLOT(b), SLOT(c), l, r)) goto L_BINARY;                                        \
+        ANSWER(RULE);                                                                                        \
+    }                                                                                                        \
+    NAME##_with_number : {                                                                                   \
+        VMOperand l = Wide(SLOT(b).int64), r = Wide(Real_ToInt64(step->number));                             \
+        if (SLOT(b).kind == VALUE_INT64 && HAS(WIDE_NUMBER)) ANSWER(RULE);                                   \
+        if (!AreNumbers(step, SLOT(b), NumberOf(step), l, r)) goto L_BINARY;                                 \
+        ANSWER(RULE);                                                                                        \
+    }
     OPERATOR_OF_NUMBERS(ADD, l + r, VM_SumOrProduct(VMOP_ADD, l, r))
     OPERATOR_OF_NUMBERS(SUB, l - r, VM_SumOrProduct(VMOP_SUB, l, r))
     OPERATOR_OF_NUMBERS(MUL, l * r, VM_SumOrProduct(VMOP_MUL, l, r))
@@ -231,12 +250,29 @@ L_DISCARD:
     OPERATOR_OF_NUMBERS(SHIFT_RIGHT, FromBits(VM_Shifted(VMOP_SHR, Real_ToInt64(l), Real_ToInt64(r))),
                         VM_ShiftedBits(VMOP_SHR, false, l, r))
     OPERATOR(DIV, L_BINARY, L_BINARY, true, l / r)
-    OPERATOR(MOD, L_BINARY, L_BINARY, IsWholeFrom(0, l) && IsWholeFrom(1, r), WholeRemainder(l, r))
+    OPERATOR(MOD, L_BINARY, L_BINARY, IsPlainRemainder(l, r), PlainRemainder(l, r))
     OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0, FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
 #undef OPERATOR_OF_NUMBERS
-#undef OF_NUMBERS
 #undef OPERATOR
 #undef OPERATOR_STEP
+
+L_ADD_IN_PLACE:
+    if ((SLOT(b).kind | SLOT(c).kind) != VALUE_REAL) [[unlikely]]
+        goto ADD_of_slots;
+    PutReal(SLOT(b), SLOT(b).real + SLOT(c).real);
+    NEXT;
+#define COUNT_INTO(counter)                                                                                  \
+    if (SLOT(b).kind != VALUE_REAL) [[unlikely]]                                                             \
+        goto count_of_other_kind;                                                                            \
+    const double counter = SLOT(b).real + step->extra;                                                       \
+    PutReal(SLOT(b), counter)
+L_COUNT : {
+    COUNT_INTO(counter);
+    NEXT;
+}
+count_of_other_kind:
+    if (step->kind == VMStepKind::ADD_NUMBER_LOCAL) goto ADD_with_number;
+    goto SUB_with_number;
 
 L_BINARY:
 L_BINARY_NUMBER:
@@ -295,46 +331,76 @@ L_JUMP_TRUTH:
     if (SLOT(b).kind == VALUE_OBJECT) JUMP_IF((SLOT(b).int64 > 0) == HAS(WAITS_FOR_TRUE));
     if (SLOT(b).kind == VALUE_UNDEFINED && SLOT(b).int64 == 0) JUMP_IF(!HAS(WAITS_FOR_TRUE));
     JUMP_BY(VM_JumpTruthStep);
+L_REPEAT : {
+    if (SLOT(b).kind != VALUE_INT32) goto L_BINARY;
+    const uint32_t left = static_cast<uint32_t>(SLOT(b).int32) - static_cast<uint32_t>(step->extra);
+    SLOT(b).int64 = left;
+    ++step;
+    JUMP_IF(static_cast<int32_t>(left) > 0);
+}
 L_JUMP_POSITIVE:
     if (SLOT(b).kind != VALUE_INT32) JUMP_BY(VM_JumpTruthStep);
     JUMP_IF((SLOT(b).int32 > 0) == HAS(WAITS_FOR_TRUE));
 
 // The translator has turned jumps that wait for "false" round. A NaN has rules of its own, see
 // comparison.cpp.
-#define COMPARISON(NAME, CONDITION, OTHER_KINDS)                                                             \
+#define DECIDE(LEFT, RIGHT, CONDITION)                                                                       \
+    do {                                                                                                     \
+        const double difference = (LEFT) - (RIGHT), tolerance = Math_Epsilon;                                \
+        if (CONDITION) JUMP_AWAY;                                                                            \
+        if (std::isnan(difference)) [[unlikely]]                                                             \
+            goto L_JUMP_COMPARED;                                                                            \
+        NEXT;                                                                                                \
+    } while (0)
+#define COMPARISON(NAME, CONDITION, TEXTS, OTHER_KINDS)                                                      \
     L_JUMP_##NAME : {                                                                                        \
-        double difference;                                                                                   \
-        if (!FindDifference(SLOT(b), SLOT(c), difference)) goto OTHER_KINDS;                                 \
-        const double tolerance = Math_Epsilon;                                                               \
-        if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
-        JUMP_IF(CONDITION);                                                                                  \
+        double left = SLOT(b).real, right = SLOT(c).real;                                                    \
+        if ((SLOT(b).kind | SLOT(c).kind) != VALUE_REAL) [[unlikely]] {                                      \
+            if (SLOT(b).kind == VALUE_STRING) goto TEXTS;                                                    \
+            if (!Quick_GetNumber(SLOT(b), left) || !Quick_GetNumber(SLOT(c), right)) goto OTHER_KINDS;       \
+        }                                                                                                    \
+        DECIDE(left, right, CONDITION);                                                                      \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
         double left;                                                                                         \
         if (!Quick_GetNumber(SLOT(b), left)) goto L_JUMP_COMPARED;                                           \
-        const double difference = left - step->number, tolerance = Math_Epsilon;                             \
-        if (std::isnan(difference)) goto L_JUMP_COMPARED;                                                    \
-        JUMP_IF(CONDITION);                                                                                  \
+        DECIDE(left, step->number, CONDITION);                                                               \
     }
-    COMPARISON(LESS, difference < -tolerance, L_JUMP_COMPARED)
-    COMPARISON(LESS_EQUAL, difference <= tolerance, L_JUMP_COMPARED)
-    COMPARISON(EQUAL, std::fabs(difference) <= tolerance, jump_on_equal_texts)
-    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance, jump_on_equal_texts)
-    COMPARISON(GREATER_EQUAL, difference >= -tolerance, L_JUMP_COMPARED)
-    COMPARISON(GREATER, difference > tolerance, L_JUMP_COMPARED)
+#define ORDER(NAME, CONDITION)                                                                               \
+    COMPARISON(NAME, CONDITION, L_JUMP_COMPARED, L_JUMP_COMPARED)                                            \
+    L_COUNT_THEN_##NAME : {                                                                                  \
+        COUNT_INTO(counter);                                                                                 \
+        ++step;                                                                                              \
+        if (SLOT(c).kind != VALUE_REAL) [[unlikely]]                                                         \
+            goto L_JUMP_##NAME;                                                                              \
+        DECIDE(counter, SLOT(c).real, CONDITION);                                                            \
+    }                                                                                                        \
+    L_COUNT_THEN_##NAME##_NUMBER : {                                                                         \
+        COUNT_INTO(counter);                                                                                 \
+        ++step;                                                                                              \
+        DECIDE(counter, step->number, CONDITION);                                                            \
+    }
+    ORDER(LESS, difference < -tolerance)
+    ORDER(LESS_EQUAL, difference <= tolerance)
+    ORDER(GREATER_EQUAL, difference >= -tolerance)
+    ORDER(GREATER, difference > tolerance)
+    COMPARISON(EQUAL, std::fabs(difference) <= tolerance, jump_on_equal_texts, jump_on_equality)
+    COMPARISON(NOT_EQUAL, std::fabs(difference) > tolerance, jump_on_equal_texts, jump_on_equality)
+#undef ORDER
 #undef COMPARISON
+#undef DECIDE
 L_JUMP_EQUAL_TEXT:
 L_JUMP_NOT_EQUAL_TEXT : {
-    if (SLOT(b).kind != VALUE_STRING) goto L_JUMP_COMPARED;
-    const bool equal = VM_AreSameText(SLOT(b), step->text);
-    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    if (!VM_IsText(SLOT(b))) goto L_JUMP_COMPARED;
+    const bool equal = SLOT(b).string->ReadsAs(*step->text);
+    if (HAS(FREES_B)) SLOT(b).string->Release();
     JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL_TEXT));
 }
 jump_on_equal_texts : {
-    if (SLOT(b).kind != VALUE_STRING || !VM_IsText(SLOT(c))) goto jump_on_equality;
-    const bool equal = VM_AreSameText(SLOT(b), SLOT(c).string);
-    if (HAS(FREES_C)) VM_Drop(SLOT(c));
-    if (HAS(FREES_B)) VM_Drop(SLOT(b));
+    if (!SLOT(b).string || !VM_IsText(SLOT(c))) goto jump_on_equality;
+    const bool equal = SLOT(b).string->ReadsAs(*SLOT(c).string);
+    if (HAS(FREES_C)) SLOT(c).string->Release();
+    if (HAS(FREES_B)) SLOT(b).string->Release();
     JUMP_IF(equal == (step->kind == VMStepKind::JUMP_EQUAL));
 }
 jump_on_equality : { // first what walks along links ask
@@ -368,8 +434,7 @@ L_CALL_SCRIPT : {
     const VMCallTarget& target = step->site->target;
     if (target.generation != VM_CodeGeneration || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
     RECORD->step = step;
-    VMCallRecord* callee =
-        VM_EnterQuickly(frame, target, RECORD->self, RECORD->other, &SLOT(a) + 1 - step->extra, step->extra);
+    VMCallRecord* callee = VM_EnterQuickly(frame, target, RECORD->self, RECORD->other, &SLOT(b), step->extra);
     if (!callee) HAND_TO(VM_CallScriptStep);
     if (target.isConstructor) VM_InheritStatics(*callee);
     slots = callee->Slots();
@@ -392,23 +457,37 @@ L_CALL_VALUE : {
 L_CALL_SHORTCUT:
     if (ProfilerEnabled) goto L_CALL_BUILTIN;
     HAND_TO(step->builtin->shortcut);
+#define RETURN_WITH(result)                                                                                  \
+    do {                                                                                                     \
+        VMCallRecord* record = RECORD;                                                                       \
+        VM_DropAll(&SLOT(c), slots);                                                                         \
+        if (record->outer) {                                                                                 \
+            step = VM_ReturnToBuiltin(frame, result, HAS(KEEPS_RESULT));                                     \
+            slots = frame.record->Slots();                                                                   \
+            goto * step->label;                                                                              \
+        }                                                                                                    \
+        VM_DropAll(slots + VM_RECORD_SLOTS, slots + VM_RECORD_SLOTS + record->argumentCount);                \
+        VMCallRecord* caller = record->caller;                                                               \
+        VM_MakeInnermost(frame, *caller);                                                                    \
+        slots = caller->Slots();                                                                             \
+        step = caller->step;                                                                                 \
+        VM_CopyValue(SLOT(a), result);                                                                       \
+        NEXT;                                                                                                \
+    } while (0)
 L_RETURN : {
-    VMCallRecord* record = RECORD;
-    VMCallRecord* caller = record->caller;
-    if (!caller || record->extras || record->outer || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    if (!RECORD->caller || RECORD->extras || ProfilerEnabled) HAND_TO(VM_ReturnStep);
     RValue result;
     VM_CopyValue(result, SLOT(b));
     SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
-    for (int local = step->extra; local > 0; --local)
-        VM_Drop(slots[-local]);
-    for (int argument = record->argumentCount; argument > 0; --argument)
-        VM_Drop(record->arguments[argument - 1]);
-    VM_MakeInnermost(frame, *caller);
-    slots = caller->Slots();
-    step = caller->step;
-    VM_CopyValue(SLOT(a), result);
-    NEXT;
+    RETURN_WITH(result);
 }
+L_RETURN_CONSTANT : {
+    if (!RECORD->caller || RECORD->extras || ProfilerEnabled) goto L_LOAD;
+    const RValue result = {{.int64 = step->payload}, 0, static_cast<uint32_t>(step->extra)};
+    ++step;
+    RETURN_WITH(result);
+}
+#undef RETURN_WITH
 #define GIVEN(index) step->builtin->places[index].In(slots)
 #define QUICK_CALL(NAME, RESULT, OTHERWISE)                                                                  \
     L_##NAME : {                                                                                             \
@@ -418,10 +497,11 @@ L_RETURN : {
         const RValue result = RESULT;                                                                        \
         if (result.kind == VALUE_UNSET) [[unlikely]]                                                         \
             goto L_##OTHERWISE;                                                                              \
-        if (HAS(FREES_B))                                                                                    \
+        if (HAS(FREES_B)) [[unlikely]]                                                                       \
             for (const int16_t* taken = step->builtin->taken; *taken; ++taken)                               \
                 VM_Drop(RECORD->Slot(*taken));                                                               \
-        if (!HAS(IS_STATEMENT) || VM_IsOneOf(result, VM_COUNTED)) ANSWER(result);                            \
+        if (!HAS(IS_STATEMENT) || VM_IsOneOf(result, VM_COUNTED)) [[likely]]                                 \
+            ANSWER(result);                                                                                  \
         ++step;                                                                                              \
         NEXT;                                                                                                \
     }
@@ -434,6 +514,8 @@ L_RETURN : {
     QUICK_CALL(MAP_GET, VM_MapValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
     QUICK_CALL(MAP_SET, VM_SetMapValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(MAP_HAS, VM_MapHas(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    QUICK_CALL(STRUCT_GET, VM_StructValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    QUICK_CALL(STRUCT_SET, VM_SetStructValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(IS_UNDEFINED, RValue::Real(SLOT(b).kind == VALUE_UNDEFINED), CALL_QUICK_1)
 // The same for calls that are given nothing but numbers, which nobody has to let go of.
 #define READ_CELL(NAME, CELL, OTHERWISE)                                                                     \
@@ -441,45 +523,68 @@ L_RETURN : {
         const RValue* cell = CELL;                                                                           \
         if (!cell || ProfilerEnabled) [[unlikely]]                                                           \
             goto L_##OTHERWISE;                                                                              \
-        if (cell->kind == VALUE_REAL) ANSWER(RValue::Real(cell->real));                                      \
+        if (RValue_GetKind(*cell) == VALUE_REAL) [[likely]]                                                  \
+            ANSWER(RValue::Real(cell->real));                                                                \
         const RValue result = VM_CopyOfCell(cell);                                                           \
         if (result.kind == VALUE_UNSET) [[unlikely]]                                                         \
             goto L_##OTHERWISE;                                                                              \
         ANSWER(result);                                                                                      \
     }
-#define WRITE_CELL(NAME, CELL, VALUE, OTHERWISE)                                                             \
-    L_##NAME : if (!HAS(IS_STATEMENT) || ProfilerEnabled || !VM_OverwriteCell(CELL, VALUE))                  \
-                   [[unlikely]] goto L_##OTHERWISE;                                                          \
-    ++step;                                                                                                  \
-    NEXT;
-    READ_CELL(LIST_GET, VM_ListCell(SLOT(b), GIVEN(1)), CALL_QUICK_2)
-    READ_CELL(GRID_GET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
-    WRITE_CELL(LIST_SET, VM_ListCell(SLOT(b), GIVEN(1)), GIVEN(2), CALL_QUICK_3)
-    WRITE_CELL(GRID_SET, VM_GridCell(SLOT(b), GIVEN(1), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
+    READ_CELL(LIST_GET, VM_ListCell(DsLists.Get(VM_NumberIn(SLOT(b))), GIVEN(1)), CALL_QUICK_2)
+    READ_CELL(GRID_GET, VM_GridCell(DsGrids.Get(VM_NumberIn(SLOT(b))), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
+// The value that is written may be the one reference that the call takes.
+#define WRITE_CELL(NAME, TABLE, CELL, VALUE, OTHERWISE)                                                      \
+    L_##NAME : {                                                                                             \
+        const auto* structure = TABLE.Get(VM_NumberIn(SLOT(b)));                                             \
+        RValue* cell = CELL;                                                                                 \
+        if (!cell || !HAS(IS_STATEMENT) || ProfilerEnabled) [[unlikely]]                                     \
+            goto L_##OTHERWISE;                                                                              \
+        if (!VM_OverwriteCell(*structure, *cell, VALUE)) [[unlikely]]                                        \
+            goto L_##OTHERWISE;                                                                              \
+        if (HAS(FREES_B)) VM_Drop(VALUE);                                                                    \
+        ++step;                                                                                              \
+        NEXT;                                                                                                \
+    }
+    WRITE_CELL(LIST_SET, DsLists, VM_ListCell(structure, GIVEN(1)), GIVEN(2), CALL_QUICK_3)
+    WRITE_CELL(GRID_SET, DsGrids, VM_GridCell(structure, GIVEN(1), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
 // A loop that goes on needs neither the length in its slot nor the step that compares it.
-#define ANSWER_LENGTH(length)                                                                                \
-    do {                                                                                                     \
-        const RValue& counter = RECORD->Slot(step[1].b);                                                     \
-        if (HAS(IS_LOOP_BOUND) && counter.kind == VALUE_REAL && (length)-counter.real > Math_Epsilon) {      \
-            ++step;                                                                                          \
-            JUMP_AWAY;                                                                                       \
-        }                                                                                                    \
+#define LENGTH_STEPS(NAME, BOUND, MEASURE)                                                                   \
+    L_##NAME : {                                                                                             \
+        MEASURE;                                                                                             \
         ANSWER(RValue::Real(length));                                                                        \
-    } while (0)
-L_ARRAY_LENGTH : {
-    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) [[unlikely]]
-        goto L_CALL_QUICK_1;
-    const double length = SLOT(b).array->length;
-    if (HAS(FREES_B)) VM_Drop(SLOT(b));
-    ANSWER_LENGTH(length);
-}
-L_LIST_SIZE : {
-    const CDS_List* list = DsLists.Get(VM_NumberIn(SLOT(b)));
-    if (!list || ProfilerEnabled) [[unlikely]]
-        goto L_CALL_QUICK_1;
-    ANSWER_LENGTH(list->Size());
-}
-#undef ANSWER_LENGTH
+    }                                                                                                        \
+    L_##BOUND : {                                                                                            \
+        MEASURE;                                                                                             \
+        const RValue& counter = RECORD->Slot(step[1].b);                                                     \
+        if (counter.kind != VALUE_REAL || !(length - counter.real > Math_Epsilon))                           \
+            ANSWER(RValue::Real(length));                                                                    \
+        ++step;                                                                                              \
+        JUMP_AWAY;                                                                                           \
+    }                                                                                                        \
+    L_COUNT_THEN_##BOUND : {                                                                                 \
+        COUNT_INTO(counter);                                                                                 \
+        ++step;                                                                                              \
+        MEASURE;                                                                                             \
+        if (!(length - counter > Math_Epsilon)) ANSWER(RValue::Real(length));                                \
+        ++step;                                                                                              \
+        JUMP_AWAY;                                                                                           \
+    }
+#define MEASURE_ARRAY                                                                                        \
+    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) [[unlikely]]                                                \
+        goto L_CALL_QUICK_1;                                                                                 \
+    const double length = SLOT(b).array->length;                                                             \
+    if (HAS(FREES_B)) VM_Drop(SLOT(b))
+#define MEASURE_LIST                                                                                         \
+    const CDS_List* list = DsLists.Get(VM_NumberIn(SLOT(b)));                                                \
+    if (!list || ProfilerEnabled) [[unlikely]]                                                               \
+        goto L_CALL_QUICK_1;                                                                                 \
+    const double length = list->Size()
+    LENGTH_STEPS(ARRAY_LENGTH, ARRAY_BOUND, MEASURE_ARRAY)
+    LENGTH_STEPS(LIST_SIZE, LIST_BOUND, MEASURE_LIST)
+#undef MEASURE_LIST
+#undef MEASURE_ARRAY
+#undef LENGTH_STEPS
+#undef COUNT_INTO
 #undef READ_CELL
 #undef WRITE_CELL
 #undef QUICK_CALL
@@ -491,12 +596,21 @@ L_CALL_BUILTIN:
 
     // --- array elements ---
 
-L_GET_ELEMENT : {
-    const RValue* element = VM_Element(SLOT(b), SLOT(c));
-    if (!element || !VM_ShareStored(*element)) HAND_TO(VM_GetElementStep);
-    if (HAS(FREES_B)) SLOT(b).array->Release();
-    ANSWER(*element);
-}
+#define GET_ELEMENT(INDEX, OTHERWISE)                                                                        \
+    do {                                                                                                     \
+        const RValue* element = VM_Element(SLOT(b), INDEX);                                                  \
+        if (!element || !VM_ShareStored(*element)) [[unlikely]] {                                            \
+            OTHERWISE;                                                                                       \
+        }                                                                                                    \
+        if (HAS(FREES_B)) SLOT(b).array->Release();                                                          \
+        ANSWER(*element);                                                                                    \
+    } while (0)
+L_GET_ELEMENT:
+    GET_ELEMENT(SLOT(c), HAND_TO(VM_GetElementStep));
+L_GET_FIXED_ELEMENT:
+    ++step;
+    GET_ELEMENT(RValue::Int32(static_cast<int32_t>(step[-1].payload)), --step; goto L_LOAD);
+#undef GET_ELEMENT
 L_SET_ELEMENT:
     if (!VM_SetElement(SLOT(b), SLOT(c), SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetElementStep);
     NEXT;

@@ -74,13 +74,16 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
         VMDataType type;
         ScopedValue constant;
     };
-    const Operand operands[] = {{Argument(0), VMTYPE_VARIABLE},
-                                {Argument(1), VMTYPE_VARIABLE},
-                                {3, VMTYPE_INT32, ScopedValue::Owning(RValue::Int32(3))},
-                                {2.5, VMTYPE_DOUBLE, ScopedValue::Owning(RValue::Real(2.5))},
-                                {"3", VMTYPE_STRING, ScopedValue("3")},
-                                {{"push.l 3\n", 'l'}, VMTYPE_INT64, ScopedValue::Owning(RValue::Int64(3))}};
-    constexpr std::pair<int, int> PAIRS[] = {{0, 1}, {0, 2}, {2, 1}, {0, 3}, {3, 1}, {0, 4}, {0, 5}, {5, 1}};
+    const Operand operands[] = {
+        {Argument(0), VMTYPE_VARIABLE},
+        {Argument(1), VMTYPE_VARIABLE},
+        {3, VMTYPE_INT32, ScopedValue::Owning(RValue::Int32(3))},
+        {2.5, VMTYPE_DOUBLE, ScopedValue::Owning(RValue::Real(2.5))},
+        {"3", VMTYPE_STRING, ScopedValue("3")},
+        {{"push.l 3\n", 'l'}, VMTYPE_INT64, ScopedValue::Owning(RValue::Int64(3))},
+        {{"push.l 3\nconv.l.v\n", 'v'}, VMTYPE_VARIABLE, ScopedValue::Owning(RValue::Int64(3))}};
+    constexpr std::pair<int, int> PAIRS[] = {{0, 1}, {0, 2}, {2, 1}, {0, 3}, {3, 1},
+                                             {0, 4}, {0, 5}, {5, 1}, {0, 6}, {6, 1}};
 
     for (const Operator& tried : operators) {
         for (const auto& [l, r] : PAIRS) {
@@ -109,6 +112,48 @@ TEST(QuickSteps, OperatorsFollowTheRulesForAllOperands) {
                 ASSERT_EQ(Outcome([&] { return RunWith(first, second); }), Outcome(byRules))
                     << Program::TextOf(left) << " " << tried.name << tried.comparison << " "
                     << Program::TextOf(right);
+            }
+        }
+    }
+}
+
+TEST(QuickSteps, RemaindersAreExactUpToTheLastBit) {
+    Program program({{"run", Body(2, {Return(Argument(0) % Argument(1))})}});
+    std::mt19937_64 random(1);
+    const auto whole = [&] { return static_cast<double>(random() >> (12 + random() % 52)); };
+    for (int turn = 0; turn < 20000; ++turn) {
+        // Around a multiple, where a quotient that is rounded goes wrong.
+        const double right = whole() + 1, multiple = std::floor(whole() / right) * right;
+        for (const double left : {multiple, multiple + right - 1, multiple + right - 0.5, multiple + 0.1,
+                                  std::nextafter(multiple, 0), std::nextafter(multiple, HUGE_VAL)})
+            ASSERT_EQ(RunWith(RValue::Real(left), RValue::Real(right)).int64,
+                      RValue::Real(std::fmod(left, right)).int64)
+                << std::hexfloat << left << " mod " << right;
+    }
+}
+
+// A step of no meaning between counting and comparing keeps the two from being done in one.
+TEST(QuickSteps, LoopsCountAlikeWithAnyCounterAndBound) {
+    const Place bound = Argument(1);
+    const auto loop = [](const Expression& next, const Expression& goesOn, const Statement& between) {
+        const std::string head = NewLabel();
+        return Body(2, {Set(I, Argument(0)), Set(B, 0), head + ":\n",
+                        If(goesOn, {Increase(B, 1), If(B < 9, {Set(I, next), between, "b " + head + "\n"})}),
+                        Return(Array({B, Call("typeof", {I}), I}))});
+    };
+    for (const char* comparison : {"<", "<=", ">=", ">"}) {
+        for (const Expression& next : {I + 1, I - 2, I + 0.5}) {
+            for (const Expression& limit : Expressions{bound, 3}) {
+                const auto outcomes = [&](const Statement& between) {
+                    Program program({{"run", loop(next, Binary("set", I, limit, comparison), between)}});
+                    std::vector<std::string> all;
+                    const std::vector<ScopedValue> samples = Samples();
+                    for (const RValue& first : samples)
+                        for (const RValue& second : samples)
+                            all.push_back(Outcome([&] { return RunWith(first, second); }));
+                    return all;
+                };
+                ASSERT_EQ(outcomes(""), outcomes(Set(A, 0))) << next.code << comparison << limit.code;
             }
         }
     }
@@ -371,6 +416,53 @@ TEST(QuickSteps, TextsAreCountedOnEveryWayAndAfterAnError) {
     ScopedValue argument = ScopedValue::CopyOf(given); // stays with the caller when the script fails
     EXPECT_THAT(program.Answer("fails", {argument}), HasSubstr("out of range"));
     EXPECT_EQ(given.string->Holders(), 2);
+}
+
+TEST(QuickSteps, StructuresCountTheTextsAndKeepTheStructsThatReplaceOthers) {
+    const auto store = [](const Expression& value) {
+        return Do(Call("ds_list_set", {A, 0, value})) + Do(Call("ds_grid_set", {A, 0, 0, value})) +
+               Do(Call("ds_map_set", {A, "key", value}));
+    };
+    const auto mark = [](const Expression& holder) { return Place(holder.code, "value.kept"); };
+    const Statement first = Set(A, 0); // of each kind
+    Program program({{"holder", Body(1, {Set(Self("kept"), Argument(0))}), true},
+                     {"make", Body(0, {first, Do(Call("ds_list_create")), Do(Call("ds_grid_create", {1, 1})),
+                                       Do(Call("ds_map_create")), store(New("holder", {0}))})},
+                     {"texts", Body(1, {first, store(Argument(0)), store(Call("string", {Argument(0)}))})},
+                     {"structs", Body(0, {first, store(New("holder", {5}))})},
+                     {"look", Body(0, {For(I, 0, 9, {Do(New("holder", {7}))}),
+                                       Set(B, Array({mark(Call("ds_list_find_value", {0, 0})),
+                                                     mark(Call("ds_grid_get", {0, 0, 0})),
+                                                     mark(Call("ds_map_find_value", {0, "key"}))})),
+                                       Do(Call("ds_list_destroy", {0})), Do(Call("ds_grid_destroy", {0})),
+                                       Do(Call("ds_map_destroy", {0})), Return(B)})}});
+    program.Call("make");
+    GC_Collect();
+    GC_Collect();
+    const ScopedValue given("text");
+    program.Call("texts", {Copy(given)});
+    EXPECT_EQ(given.string->Holders(), 4);
+    program.Call("structs");
+    EXPECT_EQ(given.string->Holders(), 1);
+    GC_CollectGenerations(0);
+    GC_CollectGenerations(0);
+    EXPECT_EQ(program.Answer("look"), "[ 5,5,5 ]");
+}
+
+// Only a name that has been asked for before is looked up by the loop itself.
+TEST(QuickSteps, MembersByNameAreTheSameTheSecondTime) {
+    const auto get = [](const char* name) { return Call("variable_struct_get", {A, name}); };
+    const auto set = [](const char* name, const Expression& value) {
+        return Do(Call("variable_struct_set", {A, name, value}));
+    };
+    Program program(
+        {{"run", Body(0, {Set(A, Call("@@NewObject@@", {"count", 1, "x", 2, "label", "a", "@@own", 3})),
+                          set("count", get("count") + 1), set("x", get("x") + 1), set("label", 4),
+                          set("added", get("@@own")), Try({set("@@own", 5)}, B, {}),
+                          Return(Array({A("count"), A("x"), get("label"), get("added"), get("@@own"),
+                                        get("none")}))})}});
+    for (int run = 0; run < 2; ++run)
+        EXPECT_EQ(program.Answer("run"), "[ 2,3,4,3,3,undefined ]");
 }
 
 TEST(QuickSteps, TheCollectorKnowsWhatTheyStore) {

@@ -19,6 +19,8 @@ Expression Execute(const std::string& script, Expressions arguments = {}) {
     arguments.insert(arguments.begin(), Function(script));
     return Call("script_execute", arguments);
 }
+Expression Struct(int kept) { return Call("@@NewObject@@", {"kept", kept}); }
+Expression SelfOf(const Expression& method) { return Call("method_get_self", {method}); }
 Expression ArgumentAt(const Expression& number) { return Place("", "argument")[number]; }
 
 } // namespace
@@ -60,6 +62,13 @@ TEST(Shortcuts, LaterCallsDoWhatTheFirstOneDid) {
         {{Set(A, Array({Function("sums"), Call("method", {-1, Function("exits")}), Function("sums")})),
           For(I, 0, 3, {Set(A[I], CallValue(A[I], {I, 10}))}), Return(A)},
          "[ 10,undefined,12 ]"},
+        // A method is bound anew where it stands only if nobody else has it.
+        {{Set(A, Call("method", {Struct(1), Call("method", {Struct(2), Function("sums")})})),
+          Set(I,
+              Call("method", {Struct(3), {Call("method", {Struct(4), A}).code + "dup.v\n" + E.store, 'v'}})),
+          Return(Array({kept(SelfOf(A)), kept(SelfOf(I)), kept(SelfOf(E)),
+                        SelfOf(Call("method", {UNDEFINED, Call("method", {Struct(5), A})}))}))},
+         "[ 1,3,4,undefined ]"},
         {{Return(Call("@@NewZVLObject@@", {Function("sums"), text}))},
          "error: target function for 'new' must be a constructor"},
     };

@@ -1,5 +1,6 @@
 #include "data/structures/ds_maps.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdint>
 #include <cstring>
@@ -14,7 +15,6 @@
 namespace {
 
 constexpr int MOST_WITHOUT_BUCKETS = 12;
-constexpr uint32_t FIRST_INDEX_SIZE = 16;
 
 // Of the bytes that tell a key from others. Numbers of every kind hash as reals, so that 3 is one key however
 // it is stored.
@@ -108,7 +108,7 @@ void CDS_Map::SpreadOverBuckets() {
 }
 
 CDS_Map::Node*& CDS_Map::FindLink(uint32_t hash, const RValue& key) const {
-    Node** link = &index[hash & (indexSize - 1)];
+    Node** link = &Chain(hash);
     while (*link && !((*link)->hash == hash && AreSameKey((*link)->entry.key, key)))
         link = &(*link)->nextInChain;
     return *link;
@@ -116,20 +116,20 @@ CDS_Map::Node*& CDS_Map::FindLink(uint32_t hash, const RValue& key) const {
 
 // A key can be there twice, and then the older entry must be met first.
 CDS_Map::Node*& CDS_Map::EndOfChain(uint32_t hash) const {
-    Node** link = &index[hash & (indexSize - 1)];
+    Node** link = &Chain(hash);
     while (*link)
         link = &(*link)->nextInChain;
     return *link;
 }
 
 void CDS_Map::GrowIndex() {
-    const uint32_t newSize = indexSize ? indexSize * 2 : FIRST_INDEX_SIZE;
-    OwnedBlock<Node*[]> old(static_cast<Node**>(MemoryManager_Alloc(newSize * sizeof(Node*))));
-    if (!old) throw std::bad_alloc();
-    index.swap(old);
-    const uint32_t oldSize = std::exchange(indexSize, newSize);
+    OwnedBlock<Node*[]> before(static_cast<Node**>(MemoryManager_Alloc(indexSize * 2 * sizeof(Node*))));
+    if (!before) throw std::bad_alloc();
+    grownIndex.swap(before);
+    Node** chains = before ? before.get() : firstIndex;
+    const uint32_t oldSize = std::exchange(indexSize, indexSize * 2);
     for (uint32_t chain = 0; chain < oldSize; ++chain)
-        for (Node* node = old[chain]; node; node = std::exchange(node->nextInChain, nullptr))
+        for (Node* node = chains[chain]; node; node = std::exchange(node->nextInChain, nullptr))
             EndOfChain(node->hash) = node;
 }
 
@@ -160,8 +160,9 @@ void CDS_Map::DeleteAll(Owned* owned) {
         delete node;
         node = next;
     }
-    index.reset();
-    indexSize = 0;
+    grownIndex.reset();
+    indexSize = FIRST_INDEX_SIZE;
+    std::ranges::fill(firstIndex, nullptr);
 }
 
 CDS_Map::Node* CDS_Map::FirstNodeFrom(int64_t bucket) const {

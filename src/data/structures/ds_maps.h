@@ -5,7 +5,6 @@
 
 #include <initializer_list>
 #include <memory>
-#include <optional>
 #include <type_traits>
 
 #include "core/quick_hash.h"
@@ -48,7 +47,7 @@ class CDS_Map final : public DsStructure {
     bool Exists(const RValue& key) const { return Find(key) != nullptr; }
     // The same for reals and texts, as most keys are, without anything that could fail. False where only Find
     // can tell.
-    static std::optional<uint32_t> HashOfPlainKey(const RValue& key);
+    static bool HashPlainKey(const RValue& key, uint32_t& hash);
     bool FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const;
     int Size() const { return size; }
     bool IsEmpty() const { return size == 0; }
@@ -99,7 +98,12 @@ class CDS_Map final : public DsStructure {
     void Empty(Owned& owned) override;
     CDS_MapEntry* FindAnyKind(const RValue& key) const;
     Node*& FindLink(uint32_t hash, const RValue& key) const; // the null at the chain's end for a new key
-    Node* FindNode(uint32_t hash, const RValue& key) const { return size ? FindLink(hash, key) : nullptr; }
+    Node* FindNode(uint32_t hash, const RValue& key) const { return FindLink(hash, key); }
+    Node*& Chain(uint32_t hash) const {
+        if (!grownIndex) [[likely]]
+            return firstIndex[hash % FIRST_INDEX_SIZE];
+        return grownIndex[hash & (indexSize - 1)];
+    }
     Node*& EndOfChain(uint32_t hash) const;
     void GrowIndex();
     Node* FindForWalk(const RValue& key) const;
@@ -119,24 +123,33 @@ class CDS_Map final : public DsStructure {
     // there are more, all stand in one list, in the order that the buckets would give them.
     Bucket few{};
     OwnedBlock<Bucket[]> buckets; // null so long
-    OwnedBlock<Node*[]> index;    // chains of nodes by their hashes; null while the map is empty
-    uint32_t indexSize = 0;       // a power of two
+    // Chains of nodes by their hashes. The first index lies in the map itself, which saves a record one wait
+    // for memory at every access.
+    static constexpr uint32_t FIRST_INDEX_SIZE = 16;
+    uint32_t indexSize = FIRST_INDEX_SIZE; // a power of two
+    OwnedBlock<Node*[]> grownIndex;
+    mutable Node* firstIndex[FIRST_INDEX_SIZE] = {};
 };
 
-inline std::optional<uint32_t> CDS_Map::HashOfPlainKey(const RValue& key) {
-    if (key.kind == VALUE_STRING && key.string) return key.string->Hash();
-    if (key.kind != VALUE_REAL || std::isnan(key.real)) return {};
-    return Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
+inline bool CDS_Map::HashPlainKey(const RValue& key, uint32_t& hash) {
+    if (key.kind == VALUE_STRING && key.string) [[likely]] {
+        hash = key.string->Hash();
+        return true;
+    }
+    hash = Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
+    return key.kind == VALUE_REAL && !std::isnan(key.real);
 }
 
 inline bool CDS_Map::FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const {
-    Node* node = size ? index[hash & (indexSize - 1)] : nullptr;
+    Node* node = Chain(hash);
     while (node && node->hash != hash)
-        node = node->nextInChain;
+        [[unlikely]] node = node->nextInChain;
     entry = node ? &node->entry : nullptr;
-    if (!node) return true;
+    if (!node) [[unlikely]]
+        return true;
     const RValue& stored = entry->key;
-    if (stored.kind != key.kind) return false;
+    if (stored.kind != key.kind) [[unlikely]]
+        return false;
     if (stored.int64 == key.int64) [[likely]]
         return true;
     const int length = key.kind == VALUE_STRING && stored.string ? key.string->Length() : 0;
@@ -145,9 +158,9 @@ inline bool CDS_Map::FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*&
 }
 
 inline CDS_MapEntry* CDS_Map::Find(const RValue& key) const {
-    const std::optional<uint32_t> hash = HashOfPlainKey(key);
+    uint32_t hash;
     CDS_MapEntry* entry;
-    return hash && FindAtOnce(key, *hash, entry) ? entry : FindAnyKind(key);
+    return HashPlainKey(key, hash) && FindAtOnce(key, hash, entry) ? entry : FindAnyKind(key);
 }
 
 // Used with DsMutex held. Never destroyed, as threads may go on while the process ends.

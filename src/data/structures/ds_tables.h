@@ -76,6 +76,8 @@ class DsStructure : public EngineObject {
 
     // Collector: calls RValue_QueueMark for every value it holds.
     virtual void QueueMarks() const = 0;
+    // Stands for the structure in the collector's eyes. Null until it has held something that needs that.
+    WZObjectBase* Proxy() const { return proxy; }
 
   protected:
     using Owned = std::vector<std::unique_ptr<DsStructure>>;
@@ -114,8 +116,8 @@ class DsStructure : public EngineObject {
     void OverwriteAnyKind(RValue& place, RValue value);
     void ReleaseProxy();
 
-    DS_GCProxy* proxy = nullptr; // stands for the structure in the collector's eyes, once that is needed
-    bool clearing = false;       // what it owns may own it in turn
+    WZObjectBase* proxy = nullptr;
+    bool clearing = false; // what it owns may own it in turn
 };
 
 // --- all kinds ---

@@ -17,7 +17,7 @@ inline const VMCallTarget* VM_TargetOf(const CScript* script) {
 inline VMCallRecord* VM_EnterQuickly(VMExecFrame& frame, const VMCallTarget& target, WZObjectBase* self,
                                      WZObjectBase* other, RValue* arguments, int count) {
     const VMFunction& function = *target.function;
-    if (!VM_HasRoom(function, arguments - function.argumentCount)) return nullptr;
+    if (arguments - VM_Stack.low < target.mostSlots) return nullptr;
     VM_CompleteArguments(function, arguments, count);
     return &VM_PushRecord(frame, function, target.entry, self, other, arguments, count);
 }

@@ -1,12 +1,14 @@
-// The built-in functions that stand for the language's own signs, as in list[| i], grid[# x, y] and map[?
-// key]. Even the call of a quick form costs more than they do, so the interpreter's loop has their commonest
-// cases in it. Like quick forms they answer a value of their own, or an unset one when they have done
-// nothing.
+// The built-in functions that stand for the language's own signs, as in list[| i], grid[# x, y], map[? key]
+// and struct[$ name]. Even the call of a quick form costs more than they do, so the interpreter's loop has
+// their commonest cases in it. Like quick forms they answer a value of their own, or an unset one when they
+// have done nothing.
 #pragma once
 
 #include "data/structures/ds_grids.h"
 #include "data/structures/ds_lists.h"
 #include "data/structures/ds_maps.h"
+#include "script/variable_names.h"
+#include "script/variables.h"
 #include "value/arguments.h"
 #include "vm/steps/quick_values.h"
 
@@ -22,25 +24,31 @@ inline RValue VM_CopyOfCell(const RValue* cell) {
     return VM_Share(value) ? value : RValue::Unset();
 }
 
-// Only what nobody has to count or to be told of.
-inline bool VM_OverwriteCell(RValue* cell, const RValue& value) {
-    constexpr uint32_t NUMBERS = 1u << VALUE_REAL | 1u << VALUE_BOOL | 1u << VALUE_INT32 | 1u << VALUE_INT64;
-    if (!cell) return false;
-    if ((cell->kind | value.kind) != VALUE_REAL) [[unlikely]]
-        if (!VM_IsOneOf(*cell, NUMBERS) || !VM_IsOneOf(value, NUMBERS)) return false;
-    VM_CopyValue(*cell, value);
+// Numbers, texts, and structs in a structure that the collector knows already.
+inline bool VM_OverwriteCell(const DsStructure& structure, RValue& cell, const RValue& value) {
+    if ((cell.kind | value.kind) != VALUE_REAL) [[unlikely]] {
+        if (cell.kind > VALUE_KIND_MASK || VM_IsOneOf(cell, VM_COUNTED & ~(1u << VALUE_STRING))) return false;
+        if (value.kind == VALUE_OBJECT && structure.Proxy())
+            GC_WriteBarrier(structure.Proxy(), value.object);
+        else if (VM_IsText(value))
+            value.string->AddRef();
+        else if (!RValue_IsNumeric(value))
+            return false;
+        if (VM_IsText(cell)) cell.string->Release();
+    }
+    VM_CopyValue(cell, value);
     return true;
 }
 
-inline RValue* VM_ListCell(const RValue& number, const RValue& position) {
-    const CDS_List* list = DsLists.Get(VM_NumberIn(number));
+inline RValue* VM_ListCell(const CDS_List* list, const RValue& position) {
     return list ? list->Get(VM_NumberIn(position)) : nullptr;
 }
 
-inline RValue* VM_GridCell(const RValue& number, const RValue& x, const RValue& y) {
-    const CDS_Grid* grid = DsGrids.Get(VM_NumberIn(number));
+inline RValue* VM_GridCell(const CDS_Grid* grid, const RValue& x, const RValue& y) {
     return grid ? grid->Get(VM_NumberIn(x), VM_NumberIn(y)) : nullptr;
 }
+
+// --- maps ---
 
 // Keys that came from a file have records of their own. Once they share the constant that they are asked for
 // with, their letters need not be compared again.
@@ -50,31 +58,66 @@ inline void VM_ShareConstantKey(RValue& stored, const RValue& key) {
     if (key.kind == VALUE_STRING && key.string->Noted().isConstant) RValue_Assign(stored, key);
 }
 
-// Answers use(value), where the value is null for a key that the map lacks.
+// Answers use(map, value), where the value is null for a key that the map lacks.
 template<class Use> RValue VM_WithMapCell(const RValue& number, const RValue& key, Use use) {
-    const std::optional<uint32_t> hash = CDS_Map::HashOfPlainKey(key);
-    if (!hash || !DsMutex.TryLockAsFavoured()) [[unlikely]]
+    uint32_t hash;
+    if (!CDS_Map::HashPlainKey(key, hash) || !DsMutex.TryLockAsFavoured()) [[unlikely]]
         return RValue::Unset();
+    struct Hold {
+        ~Hold() { DsMutex.UnlockAsFavoured(); }
+    } hold;
     const CDS_Map* map = DsMaps.Get(VM_NumberIn(number));
-    CDS_MapEntry* entry = nullptr;
-    const RValue result =
-        map && map->FindAtOnce(key, *hash, entry) ? use(entry ? &entry->value : nullptr) : RValue::Unset();
-    if (entry && result.kind != VALUE_UNSET) VM_ShareConstantKey(entry->key, key);
-    DsMutex.UnlockAsFavoured();
-    return result;
+    CDS_MapEntry* entry;
+    if (!map || !map->FindAtOnce(key, hash, entry)) [[unlikely]]
+        return RValue::Unset();
+    if (!entry) return use(*map, nullptr);
+    VM_ShareConstantKey(entry->key, key);
+    return use(*map, &entry->value);
 }
 
 inline RValue VM_MapValue(const RValue& number, const RValue& key) {
-    return VM_WithMapCell(number, key,
-                          [](RValue* cell) { return cell ? VM_CopyOfCell(cell) : RValue::Undefined(); });
+    return VM_WithMapCell(number, key, [](const CDS_Map&, const RValue* cell) {
+        if (!cell) return RValue::Undefined();
+        if (RValue_GetKind(*cell) == VALUE_REAL) [[likely]]
+            return RValue::Real(cell->real);
+        return VM_CopyOfCell(cell);
+    });
 }
 
 inline RValue VM_MapHas(const RValue& number, const RValue& key) {
-    return VM_WithMapCell(number, key, [](RValue* cell) { return RValue::Real(cell != nullptr); });
+    return VM_WithMapCell(number, key,
+                          [](const CDS_Map&, RValue* cell) { return RValue::Real(cell != nullptr); });
 }
 
 inline RValue VM_SetMapValue(const RValue& number, const RValue& key, const RValue& value) {
-    return VM_WithMapCell(number, key, [&](RValue* cell) {
-        return VM_OverwriteCell(cell, value) ? RValue::Undefined() : RValue::Unset();
+    return VM_WithMapCell(number, key, [&](const CDS_Map& map, RValue* cell) {
+        return cell && VM_OverwriteCell(map, *cell, value) ? RValue::Undefined() : RValue::Unset();
     });
+}
+
+// --- structs that serve as dictionaries ---
+
+// One of the struct's own members, under a name that has only one id.
+inline RValue* VM_NamedCell(const RValue& holder, const RValue& name) {
+    if (holder.kind != VALUE_OBJECT || !holder.object || !VM_IsText(name)) [[unlikely]]
+        return nullptr;
+    const WZObjectBase& object = *holder.object;
+    AskedName* asked = Code_Variable_AskedBefore(*name.string);
+    if (!asked || !asked->ids.IsSingle() || object.objectKind != OBJECT_STRUCT || object.slots) [[unlikely]]
+        return nullptr;
+    return object.variables.FindAgain(asked->ids.Single(), asked->place);
+}
+
+inline RValue VM_StructValue(const RValue& holder, const RValue& name) {
+    const RValue* cell = VM_NamedCell(holder, name);
+    if (cell && cell->kind == VALUE_REAL) return RValue::Real(cell->real);
+    return cell && VM_ShareStored(*cell) ? RValue{{.int64 = cell->int64}, cell->flags, cell->kind}
+                                         : RValue::Unset();
+}
+
+inline RValue VM_SetStructValue(const RValue& holder, const RValue& name, const RValue& value) {
+    RValue* cell = value.kind == VALUE_REAL && VariableWriteGuard <= 0 ? VM_NamedCell(holder, name) : nullptr;
+    if (!cell || cell->kind != VALUE_REAL || *RValue_GetText(name) == '@') return RValue::Unset();
+    cell->real = value.real;
+    return RValue::Undefined();
 }

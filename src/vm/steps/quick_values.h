@@ -21,20 +21,10 @@ constexpr uint32_t VM_PLAIN_TO_STORE =
     VM_PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // the collector need not know
 
 inline bool VM_IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
-inline bool VM_IsArray(const RValue& value) { return value.kind == VALUE_ARRAY && value.array; }
-inline bool VM_IsText(const RValue& value) { return value.kind == VALUE_STRING && value.string; }
-
-inline bool VM_AreSameText(const RValue& left, const RefString* right) {
-    if (left.string == right) return true;
-    const char *one = RValue_GetText(left), *other = right->Text();
-    if (!other) return !*one;
-    if (*one != *other) return false;
-    // Names are compared again and again, and often begin alike.
-    constexpr int LONGEST_NAME = 40;
-    const bool areNames =
-        left.string && left.string->Length() <= LONGEST_NAME && right->Length() <= LONGEST_NAME;
-    return (!areNames || left.string->Hash() == right->Hash()) && strcmp(one, other) == 0;
+inline bool VM_IsArray(const RValue& value) {
+    return value.kind == VALUE_ARRAY && __builtin_expect(value.array != nullptr, 1);
 }
+inline bool VM_IsText(const RValue& value) { return value.kind == VALUE_STRING && value.string; }
 
 // --- holders ---
 
@@ -63,9 +53,7 @@ inline void VM_ClaimArray(const RValue& value) {
 }
 
 // Counts one more holder.
-inline bool VM_Share(const RValue& value) {
-    if (VM_IsOneOf(value, VM_PLAIN_TO_COPY)) [[likely]]
-        return true;
+inline bool VM_ShareCounted(const RValue& value) {
     if (VM_IsArray(value)) {
         VM_ClaimArray(value);
         value.array->AddRef();
@@ -75,12 +63,17 @@ inline bool VM_Share(const RValue& value) {
     value.string->AddRef();
     return true;
 }
+inline bool VM_Share(const RValue& value) {
+    if (VM_IsOneOf(value, VM_PLAIN_TO_COPY)) [[likely]]
+        return true;
+    return VM_ShareCounted(value);
+}
 
 // The same for what a variable or an element holds, which may be a property with a getter.
 inline bool VM_ShareStored(const RValue& value) {
     if (VM_IsOneOf(value, VM_PLAIN_TO_STORE)) [[likely]]
         return true;
-    return !RValue_GetAccessor(value) && VM_Share(value);
+    return value.kind == VALUE_OBJECT ? !RValue_GetAccessor(value) : VM_ShareCounted(value);
 }
 
 // Counts one holder less. Takes every kind.
@@ -95,6 +88,11 @@ inline void VM_Drop(RValue& value) {
     } else {
         RValue_Free(value);
     }
+}
+
+inline void VM_DropAll(RValue* first, const RValue* end) {
+    for (; first != end; ++first)
+        VM_Drop(*first);
 }
 
 // Readies a value to be stored in the container. One that is taken brings its count along.
@@ -121,18 +119,23 @@ inline bool VM_MakeWay(WZObjectBase* container, RValue& cell, const RValue& valu
 
 // -1 for one that would have to be converted.
 inline int64_t VM_PlainIndex(const RValue& index) {
-    return index.kind == VALUE_REAL    ? Real_ToInt64(index.real)
-           : index.kind == VALUE_INT32 ? index.int32
-           : index.kind == VALUE_INT64 ? index.int64
-                                       : -1;
+    if (index.kind == VALUE_REAL) [[likely]]
+        return Real_ToInt64(index.real);
+    return index.kind == VALUE_INT32 ? index.int32 : index.kind == VALUE_INT64 ? index.int64 : -1;
 }
 
 inline RValue* VM_Element(const RValue& container, const RValue& index) {
-    if (!VM_IsArray(container)) return nullptr;
+    if (container.kind != VALUE_ARRAY) [[unlikely]]
+        return nullptr;
+    if (!container.array) [[unlikely]]
+        return nullptr;
     const RefDynamicArrayOfRValue& array = *container.array;
     const int64_t place = VM_PlainIndex(index);
     const bool exists = static_cast<uint64_t>(place) < static_cast<uint32_t>(array.length);
-    return exists && array.owner != 0 ? &array.items[place] : nullptr;
+    if (!exists || array.owner == 0) [[unlikely]]
+        return nullptr;
+    if (!array.items) __builtin_unreachable(); // which spares the caller a second look
+    return array.items + place;
 }
 
 // False where the array must be copied first.

@@ -57,15 +57,15 @@ const VMStep* Run(VMExecFrame& frame, const VMStep* step, const VMCallTarget& ta
     return target.firstStep;
 }
 
-CScriptRef* ConstructorOf(const RValue& named) {
+CScriptRef* ConstructorOf(const RValue& named, uint32_t& place) {
     const CScript* script = VM_ScriptOfId(named);
-    const RValue* value = script ? GlobalObject->FindVar(script->globalVariable) : &named;
+    const RValue* value = script ? GlobalObject->variables.FindAgain(script->globalVariable, place) : &named;
     CScriptRef* method = value ? RValue_GetMethod(*value) : nullptr;
     return method && method->flags & OBJECT_CONSTRUCTOR ? method : nullptr;
 }
 
 [[gnu::flatten]] const VMStep* Construct(VMExecFrame& frame, const VMStep* step) {
-    CScriptRef* constructor = ConstructorOf(Argument(frame, step, 0));
+    CScriptRef* constructor = ConstructorOf(Argument(frame, step, 0), step->builtin->place);
     const VMCallTarget* target = constructor ? TargetOf(frame, VM_PlainScriptOf(*constructor)) : nullptr;
     if (!target) return VM_CallBuiltinStep(frame, step);
     return Run(frame, step, *target, Struct_NewFor(*constructor), constructor);
@@ -108,12 +108,17 @@ const VMStep* CopyStatics(VMExecFrame& frame, const VMStep* step) {
 
 [[gnu::flatten]] const VMStep* BindMethod(VMExecFrame& frame, const VMStep* step) {
     const RValue &target = Argument(frame, step, 0), &function = Argument(frame, step, 1);
-    const CScriptRef* method = RValue_GetMethod(function);
+    CScriptRef* method = RValue_GetMethod(function);
     const CScript* script = method ? method->script : VM_ScriptOfId(function);
     const bool isSelf = target.kind == VALUE_REAL && target.real == int{VMKIND_SELF} && frame.record->self;
     if (!script || (!isSelf && target.kind != VALUE_OBJECT && target.kind != VALUE_UNDEFINED))
         return VM_CallBuiltinStep(frame, step);
     WZObjectBase* self = isSelf ? frame.record->self : target.kind == VALUE_OBJECT ? target.object : nullptr;
+    if (method && step->builtin->arguments[1].isNewMethod) { // method(self, function() { ... })
+        method->boundSelf = self ? RValue::Object(self) : RValue::Unset();
+        GC_WriteBarrier(method, self);
+        return Answer(frame, step, RValue::Object(method));
+    }
     RValue result;
     Method_BindScript(result, self, const_cast<CScript&>(*script));
     return Answer(frame, step, RValue::Object(result.object));
@@ -154,4 +159,17 @@ VMHandler VM_FindShortcut(std::string_view builtin, int argumentCount) {
     for (const auto& [name, fewest, most, handler] : SHORTCUTS)
         if (name == builtin && argumentCount >= fewest && argumentCount <= most) return handler;
     return nullptr;
+}
+
+bool VM_MakesMethod(const VMStep& step) {
+    return step.kind == VMStepKind::CALL_SHORTCUT && step.builtin->shortcut == BindMethod;
+}
+
+[[gnu::flatten]] const VMStep* VM_ReturnToBuiltin(VMExecFrame& frame, RValue result, bool keepsResult) {
+    VMCallRecord& record = *frame.record;
+    if (!keepsResult) record.outer->SetScriptResult(result);
+    record.outer->MoveResultTo(result);
+    VM_LeaveOuterBuiltin(frame);
+    VM_ClaimArray(result);
+    return Answer(frame, frame.record->step, result);
 }

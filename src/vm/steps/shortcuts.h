@@ -11,6 +11,11 @@
 // Stands in for VM_CallBuiltinStep. Null for most functions.
 VMHandler VM_FindShortcut(std::string_view builtin, int argumentCount);
 
+bool VM_MakesMethod(const VMStep& step); // a new one each time
+
+// Ends a function whose record has an `outer`, once its locals are gone. Answers where the caller goes on.
+const VMStep* VM_ReturnToBuiltin(VMExecFrame& frame, RValue result, bool keepsResult);
+
 // A built-in function that is running a script. It lies on the value stack, between the records of its caller
 // and of the script, and holds what the function would have on the native stack: errors name it all the same.
 class alignas(RValue) VMOuterBuiltin {
@@ -46,3 +51,11 @@ class alignas(RValue) VMOuterBuiltin {
     RValue boundBefore;
     RValue result = RValue::Undefined();
 };
+
+// The built-in function owned the arguments, and leaves its caller's array owner as it was.
+inline void VM_LeaveOuterBuiltin(VMExecFrame& frame) {
+    const VMCallRecord& record = *frame.record;
+    VM_MakeInnermost(frame, *record.caller);
+    record.outer->~VMOuterBuiltin();
+    VM_DropAll(record.arguments, record.arguments + record.argumentCount);
+}

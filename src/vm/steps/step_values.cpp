@@ -46,9 +46,9 @@ struct Operands {
         const bool onLeft = step->flags & VMSTEP_NUMBER_ON_LEFT;
         const VMInstruction instruction{step->word};
         const int type = onLeft ? instruction.SecondType() : instruction.FirstType();
-        constant = type == VMTYPE_INT32   ? RValue::Int32(static_cast<int32_t>(step->number))
-                   : type == VMTYPE_INT64 ? RValue::Int64(static_cast<int64_t>(step->number))
-                                          : RValue::Real(step->number);
+        constant = type == VMTYPE_INT32               ? RValue::Int32(static_cast<int32_t>(step->number))
+                   : step->flags & VMSTEP_WIDE_NUMBER ? RValue::Int64(static_cast<int64_t>(step->number))
+                                                      : RValue::Real(step->number);
         if (onLeft) right = left;
         (onLeft ? left : right) = &constant;
     }

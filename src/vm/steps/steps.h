@@ -59,14 +59,15 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(JUMP_EQUAL_TEXT) X(JUMP_NOT_EQUAL_TEXT)                                                 \
     X(JUMP_COMPARED) /* any other comparison */                                               \
     X(JUMP_BY_TABLE) /* past the comparisons of a switch that follow it */                    \
-    X(CALL_SCRIPT) X(CALL_VALUE) X(RETURN)                                                    \
+    X(CALL_SCRIPT) X(CALL_VALUE) /* with the values from b on */                              \
+    X(RETURN)        /* b; c is the last local */                                             \
     X(CALL_SHORTCUT) /* a built-in function that belongs to the language */                   \
     X(CALL_BUILTIN)                                                                           \
     /* a built-in function that has a quick form, by the number of its arguments */           \
     X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4)                           \
     /* such functions that the loop has in it, see quick_containers.h */                      \
     X(ARRAY_LENGTH) X(LIST_SIZE) X(LIST_GET) X(LIST_SET) X(GRID_GET) X(GRID_SET)              \
-    X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(IS_UNDEFINED)                                          \
+    X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(STRUCT_GET) X(STRUCT_SET) X(IS_UNDEFINED)              \
     X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \
@@ -82,7 +83,19 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(GET_VARIABLE)  /* the same for any other owner: see VMAccess for the operands */        \
     X(SET_VARIABLE)                                                                           \
     X(GET_VARIABLE_ELEMENT) X(SET_VARIABLE_ELEMENT) X(REFER_TO_VARIABLE_ELEMENT)              \
-    X(SET_OWNER)     /* of the arrays that are written next */
+    X(SET_OWNER)     /* of the arrays that are written next */                                \
+    /* No step is of the following kinds: they are shorter ways, see step_ways.cpp */         \
+    X(ADD_IN_PLACE)  /* a += c */                                                             \
+    X(COUNT)         /* a += extra */                                                         \
+    X(COUNT_THEN_LESS) X(COUNT_THEN_LESS_EQUAL)                                               \
+    X(COUNT_THEN_GREATER_EQUAL) X(COUNT_THEN_GREATER)                                         \
+    X(COUNT_THEN_LESS_NUMBER) X(COUNT_THEN_LESS_EQUAL_NUMBER)                                 \
+    X(COUNT_THEN_GREATER_EQUAL_NUMBER) X(COUNT_THEN_GREATER_NUMBER)                           \
+    X(ARRAY_BOUND) X(LIST_BOUND) /* a length, and the jump on "less than it" */               \
+    X(COUNT_THEN_ARRAY_BOUND) X(COUNT_THEN_LIST_BOUND)                                        \
+    X(REPEAT)        /* counting down, and the jump while something is left */                \
+    X(TAKE_PARAMETERS) /* the first `extra` steps of a function, which copy its arguments */  \
+    X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that uses it up */
 // clang-format on
 
 enum class VMStepKind : uint8_t {
@@ -100,10 +113,10 @@ enum VMStepFlags : uint8_t {
     VMSTEP_FREES_C = 2,
     VMSTEP_TO_LOCAL = 4,        // a is a variable that holds a value already
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
-    VMSTEP_IS_LOOP_BOUND = 8,   // the step behind a length uses it up in a jump on "less than it"
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
     VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
     VMSTEP_IS_STATEMENT = 16,   // the step behind a quick call does nothing but discard its result
+    VMSTEP_WIDE_NUMBER = 32,    // the number in the step is a 64-bit integer
     VMSTEP_KIND_IN_C = 32,      // c says whose variable it is
     VMSTEP_KEEPS_RESULT = 32,   // a return without a value: engine code keeps the result it had
     VMSTEP_FREES_A = 64,        // a step that reads a was its last reader
@@ -155,8 +168,9 @@ class VMValuePlace {
 // A call of a built-in function takes its arguments from wherever they are.
 struct VMBuiltinSite {
     struct Argument {
-        int16_t slot = 0;     // 0 for a constant
-        bool isTaken = false; // an intermediate value, which is gone after the call
+        int16_t slot = 0;         // 0 for a constant
+        bool isTaken = false;     // an intermediate value, which is gone after the call
+        bool isNewMethod = false; // one that `method` has just made, and that nobody else knows
         RValue constant = RValue::Undefined();
         VMValuePlace place; // of either, once the function's slots are known
     };
@@ -169,6 +183,7 @@ struct VMBuiltinSite {
     std::vector<Argument> arguments;
 
     VMHandler shortcut = nullptr;
+    uint32_t place = 0; // of a constructor among the global variables, when it was last looked for
 };
 
 // How many steps a jump goes for each whole number from `first` on.

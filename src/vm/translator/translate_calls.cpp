@@ -58,12 +58,13 @@ namespace {
 
 // Each has a quick form for one number of arguments only.
 constexpr std::pair<std::string_view, VMStepKind> CALLS_WITHIN_LOOP[] = {
-    {"array_length", VMStepKind::ARRAY_LENGTH}, {"array_length_1d", VMStepKind::ARRAY_LENGTH},
-    {"ds_list_size", VMStepKind::LIST_SIZE},    {"ds_list_find_value", VMStepKind::LIST_GET},
-    {"ds_list_set", VMStepKind::LIST_SET},      {"ds_list_replace", VMStepKind::LIST_SET},
-    {"ds_grid_get", VMStepKind::GRID_GET},      {"ds_grid_set", VMStepKind::GRID_SET},
-    {"ds_map_find_value", VMStepKind::MAP_GET}, {"ds_map_set", VMStepKind::MAP_SET},
-    {"ds_map_exists", VMStepKind::MAP_HAS},     {"is_undefined", VMStepKind::IS_UNDEFINED},
+    {"array_length", VMStepKind::ARRAY_LENGTH},      {"array_length_1d", VMStepKind::ARRAY_LENGTH},
+    {"ds_list_size", VMStepKind::LIST_SIZE},         {"ds_list_find_value", VMStepKind::LIST_GET},
+    {"ds_list_set", VMStepKind::LIST_SET},           {"ds_list_replace", VMStepKind::LIST_SET},
+    {"ds_grid_get", VMStepKind::GRID_GET},           {"ds_grid_set", VMStepKind::GRID_SET},
+    {"ds_map_find_value", VMStepKind::MAP_GET},      {"ds_map_set", VMStepKind::MAP_SET},
+    {"ds_map_exists", VMStepKind::MAP_HAS},          {"is_undefined", VMStepKind::IS_UNDEFINED},
+    {"variable_struct_get", VMStepKind::STRUCT_GET}, {"variable_struct_set", VMStepKind::STRUCT_SET},
 };
 
 // Answers the kind of step that makes the call.
@@ -98,9 +99,11 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
         if (argument.place == VMItem::CONSTANT) {
             site.arguments.push_back({.constant = argument.constant});
         } else {
+            const bool isNewMethod = argument.place == VMItem::HOME && argument.producer >= 0 &&
+                                     VM_MakesMethod(StepAt(argument.producer));
             int isTaken = 0;
             const auto slot = static_cast<int16_t>(Operand(argument, 1, isTaken));
-            site.arguments.push_back({slot, isTaken != 0});
+            site.arguments.push_back({slot, isTaken != 0, isNewMethod});
         }
     }
     VMStepKind kind = AdoptQuickForm(site, id);

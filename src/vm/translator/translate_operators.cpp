@@ -20,13 +20,17 @@ bool IsPlainNumber(const VMItem& item) {
 // operators.
 bool IsNumberFor(VMInstruction instruction, const VMItem& item, int type) {
     const int opcode = instruction.Opcode();
-    if (type != VMTYPE_INT64) return IsPlainNumber(item);
+    if (type != VMTYPE_INT64 && IsPlainNumber(item)) return true;
+    if (type != VMTYPE_INT64 && type != VMTYPE_VARIABLE) return false;
     return item.place == VMItem::CONSTANT && item.constant.kind == VALUE_INT64 &&
            item.constant.int64 == static_cast<int32_t>(item.constant.int64) && opcode != VMOP_REM &&
            opcode != VMOP_SHL && opcode != VMOP_SHR;
 }
 
-double NumberOf(const VMItem& item) { return VM_ItemReal(item.constant); }
+void PutNumber(VMStep& step, const VMItem& item) {
+    step.number = VM_ItemReal(item.constant);
+    if (item.constant.kind == VALUE_INT64) step.flags |= VMSTEP_WIDE_NUMBER;
+}
 
 RValue NewText(const char* text) { return RValue::String(text ? text : ""); }
 
@@ -187,7 +191,7 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
     const int b = Operand(other, VMSTEP_FREES_B, flags);
     const int step = Emit(WithNumber(QuickArithmetic(instruction)), 0, b, 0, flags);
-    StepAt(step).number = NumberOf(number);
+    PutNumber(StepAt(step), number);
     PushResult(step, ResultWidth(instruction));
     return true;
 }
@@ -405,7 +409,7 @@ bool VMTranslator::JumpOnNumber(VMItem& left, VMItem& right) {
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
     const int b = Operand(onLeft ? right : left, VMSTEP_FREES_B, flags);
     const int step = Emit(KINDS[instruction.Mode() - 1][onLeft], 0, b, 0, flags);
-    StepAt(step).number = NumberOf(number);
+    PutNumber(StepAt(step), number);
     FinishJump(step);
     return true;
 }
@@ -516,6 +520,7 @@ void VMTranslator::TranslateDup() {
     const int count = ItemsOfBytes((static_cast<int>(word & 0x7FFF) + 1) * width, 0);
     const size_t first = stack.size() - count;
     for (int i = 0; i < count; ++i) {
+        stack[first + i].producer = -1; // its result has more than one reader now
         const VMItem original = stack[first + i];
         if (original.width == WITH_RECORD_WIDTH) Fail("a with-block that is copied");
         VMItem& copy = Push(original.width);

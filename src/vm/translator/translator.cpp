@@ -23,18 +23,6 @@ void TranslateUntilSettled(VMFunction& function) {
     } while (setLocals.EndPass());
 }
 
-// Most loops end in "while i is less than the length".
-void MarkLoopBounds(std::vector<VMStep>& steps) {
-    using enum VMStepKind;
-    for (size_t index = 1; index < steps.size(); ++index) {
-        VMStep& length = steps[index - 1];
-        const VMStep& jump = steps[index];
-        const bool usesItUp = jump.c == length.a && jump.b != length.a && jump.flags & VMSTEP_FREES_C;
-        if ((length.kind == ARRAY_LENGTH || length.kind == LIST_SIZE) && jump.kind == JUMP_LESS && usesItUp)
-            length.flags |= VMSTEP_IS_LOOP_BOUND;
-    }
-}
-
 // Whether the instruction leaves alone what lies below its operands, and changes none of them in place.
 bool OnlyReads(VMInstruction instruction) {
     const uint8_t opcode = instruction.Opcode();
@@ -71,8 +59,8 @@ void VMTranslator::Run() {
         if (!blocks.count(block)) TranslateOrRefuse(block);
     }
     ResolveJumps();
-    MarkLoopBounds(function.steps);
     AssignSlots();
+    VM_ChooseWays(function.steps, code.IsTarget(function.start));
 }
 
 // A wrong guess can leave ever more on the stack, and must not use up the shapes that the right one needs.
@@ -184,8 +172,9 @@ void VMTranslator::AssignSlots() {
         assign(step.a);
         assign(step.b);
         assign(step.c);
-        step.label = VM_LabelOf(step.kind);
-        if (step.kind == VMStepKind::RETURN) step.extra = locals;
+        if (step.kind == VMStepKind::CALL_SCRIPT)
+            step.b = static_cast<int16_t>(step.a + (1 - step.extra) * 2);
+        if (step.kind == VMStepKind::RETURN) step.c = static_cast<int16_t>(-locals * 2);
     }
     for (const auto& site : function.builtinSites) {
         std::ranges::for_each(site->taken, assign);
@@ -202,7 +191,7 @@ void VMTranslator::AssignSlots() {
     for (VMPendingRead& read : function.pendingReads)
         assign(read.slot);
     function.localCount = locals;
-    function.slotCount = locals + deepest;
+    function.slotCount = std::max(locals + deepest, VM_FIRST_LOCALS);
 }
 
 // The debugger may write to a variable that was read already.

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -55,6 +56,9 @@ constexpr int MOST_SLOTS = FIRST_TEMPORARY / 2 - 16; // of locals and intermedia
 constexpr int TemporarySlot(int home) { return -FIRST_TEMPORARY - home; }
 // An operand that takes no room on the stack still needs a home, away from those of the other operands.
 constexpr int SPARE_HOMES = 6;
+
+// Gives finished steps their labels. `returnsToStart`: the first step may run again within one call.
+void VM_ChooseWays(std::span<VMStep> steps, bool returnsToStart);
 
 class VMTranslator {
   public:

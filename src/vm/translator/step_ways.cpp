@@ -1,0 +1,84 @@
+// Some steps have a shorter way through the interpreter's loop than others of their kind, above all those
+// that can do the work of the next step along with their own. Only their label changes: a way that meets
+// something unusual goes back to that of the kind, and the next step stays for whoever jumps to it.
+#include <span>
+
+#include "vm/frame.h"
+#include "vm/translator/translator.h"
+
+namespace {
+
+using enum VMStepKind;
+
+// Most loops end in "while i is less than the length".
+bool IsLoopBound(const VMStep& length, const VMStep& jump) {
+    return (length.kind == ARRAY_LENGTH || length.kind == LIST_SIZE) && jump.kind == JUMP_LESS &&
+           jump.c == length.a && jump.b != length.a && jump.flags & VMSTEP_FREES_C;
+}
+
+// i++, i -= 2 and their like. `extra` becomes what they add.
+bool MakeCount(VMStep& step) {
+    if ((step.kind != ADD_NUMBER_LOCAL && step.kind != SUB_NUMBER_LOCAL) || step.a != step.b) return false;
+    const double added = step.kind == ADD_NUMBER_LOCAL ? step.number : -step.number;
+    step.extra = Real_ToInt32(added);
+    return step.extra == added && step.extra != 0;
+}
+
+VMStepKind WayOfCount(const VMStep& count, const VMStep& next) {
+    constexpr std::pair<VMStepKind, VMStepKind> BEFORE_JUMPS[] = {
+        {JUMP_LESS, COUNT_THEN_LESS},
+        {JUMP_LESS_NUMBER, COUNT_THEN_LESS_NUMBER},
+        {JUMP_LESS_EQUAL, COUNT_THEN_LESS_EQUAL},
+        {JUMP_LESS_EQUAL_NUMBER, COUNT_THEN_LESS_EQUAL_NUMBER},
+        {JUMP_GREATER_EQUAL, COUNT_THEN_GREATER_EQUAL},
+        {JUMP_GREATER_EQUAL_NUMBER, COUNT_THEN_GREATER_EQUAL_NUMBER},
+        {JUMP_GREATER, COUNT_THEN_GREATER},
+        {JUMP_GREATER_NUMBER, COUNT_THEN_GREATER_NUMBER},
+    };
+    for (const auto& [jump, way] : BEFORE_JUMPS)
+        if (next.kind == jump && next.b == count.a) return way;
+    return COUNT;
+}
+
+// For the first of these steps.
+VMStepKind ChooseWay(std::span<VMStep> steps) {
+    VMStep& step = steps[0];
+    if (steps.size() < 2) return step.kind;
+    const VMStep& next = steps[1];
+    if (IsLoopBound(step, next)) return step.kind == ARRAY_LENGTH ? ARRAY_BOUND : LIST_BOUND;
+    if (MakeCount(step)) {
+        if (steps.size() > 2 && IsLoopBound(next, steps[2]) && steps[2].b == step.a)
+            return next.kind == ARRAY_LENGTH ? COUNT_THEN_ARRAY_BOUND : COUNT_THEN_LIST_BOUND;
+        return WayOfCount(step, next);
+    }
+    if (step.kind == ADD_LOCAL && step.a == step.b) return ADD_IN_PLACE;
+    if (step.kind == COUNT_DOWN && next.kind == JUMP_POSITIVE && step.a == step.b && next.b == step.a &&
+        next.flags & VMSTEP_WAITS_FOR_TRUE)
+        return REPEAT;
+    if (step.kind == LOAD && next.kind == RETURN && next.b == step.a) return RETURN_CONSTANT;
+    const bool loadsIndex = step.kind == LOAD && step.extra == VALUE_INT32 && next.c == step.a;
+    if (loadsIndex && next.kind == GET_ELEMENT && next.b != step.a) return GET_FIXED_ELEMENT;
+    return step.kind;
+}
+
+// Compilers begin a function by copying its arguments into the locals that bear their names.
+int CountParameterCopies(std::span<const VMStep> steps) {
+    int count = 0;
+    for (const VMStep& step : steps) {
+        if (step.kind != COPY_LOCAL || step.a != (-1 - count) * 2 || step.b != (VM_RECORD_SLOTS + count) * 2)
+            break;
+        ++count;
+    }
+    return count;
+}
+
+} // namespace
+
+void VM_ChooseWays(std::span<VMStep> steps, bool returnsToStart) {
+    for (size_t index = 0; index < steps.size(); ++index)
+        steps[index].label = VM_LabelOf(ChooseWay(steps.subspan(index)));
+    if (const int copies = returnsToStart ? 0 : CountParameterCopies(steps)) {
+        steps[0].label = VM_LabelOf(TAKE_PARAMETERS);
+        steps[0].extra = copies;
+    }
+}
