@@ -394,6 +394,9 @@ bool NamesPlainElement(const RValue* args) {
 }
 bool MaySetElement(const RValue* args) { return NamesPlainElement(args) && MayChange(args); }
 bool MayDelete(const RValue* args) { return MaySetElement(args) && Arg_GetInt32(args, 2) >= 0; }
+bool MayShorten(const RValue* args) {
+    return MayChange(args) && Arg_GetInt32(args, 1) <= args[0].array->length;
+}
 
 constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "array_length", "v">,
@@ -403,6 +406,7 @@ constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "array_get", "vn", NamesPlainElement>,
     QUICK<TABLE, "array_set", "vnv", MaySetElement>,
     QUICK<TABLE, "array_delete", "vnn", MayDelete>,
+    QUICK<TABLE, "array_resize", "vn", MayShorten>,
     QUICK<TABLE, "array_height_2d", "v">,
     QUICK<TABLE, "array_length_2d", "vn">,
     QUICK<TABLE, "array_push", "vvvv", MayChange>,

@@ -18,6 +18,7 @@ BuiltinTable Geometry_Builtins();
 
 QuickFormTable Maths_QuickForms();
 QuickFormTable Vector_QuickForms();
+QuickFormTable Geometry_QuickForms();
 QuickFormTable Random_QuickForms();
 QuickFormTable Type_QuickForms();
 QuickFormTable String_QuickForms();

@@ -111,6 +111,13 @@ constexpr BuiltinRow TABLE[] = {
     {"rectangle_in_triangle", PlainRoutine<RectangleInTriangle>, 10},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK<TABLE, "point_in_circle", "nnnnn">,           QUICK<TABLE, "point_in_rectangle", "nnnnnn">,
+    QUICK<TABLE, "point_in_triangle", "nnnnnnnn">,      QUICK<TABLE, "rectangle_in_circle", "nnnnnnn">,
+    QUICK<TABLE, "rectangle_in_rectangle", "nnnnnnnn">, QUICK<TABLE, "rectangle_in_triangle", "nnnnnnnnnn">,
+};
+
 } // namespace
 
 BuiltinTable Geometry_Builtins() { return TABLE; }
+QuickFormTable Geometry_QuickForms() { return QUICK_FORMS; }

@@ -1,6 +1,7 @@
 // Variables by name, for game code: of the global object, of instances and of structs. The functions for
 // instances and for structs are the same: both take either, or a number that names instances.
 #include <algorithm>
+#include <string>
 #include <vector>
 
 #include "builtins/builtin_tables.h"
@@ -172,13 +173,25 @@ constexpr BuiltinRow TABLE[] = {
 
 // --- quick forms, for structs that serve as dictionaries, and for instances whose variables data names ---
 
+// Dictionaries are also asked with numbers, whose texts are then the names. Null for all but small whole
+// ones.
+[[gnu::noinline]] const RefString* NameOfNumber(const RValue& number) {
+    static RefString* names[4096]; // never freed
+    const auto whole = static_cast<uint32_t>(Real_ToInt32(number.real));
+    if (number.kind != VALUE_REAL || whole >= std::size(names) || RValue::Real(whole).int64 != number.int64)
+        return nullptr;
+    if (!names[whole]) names[whole] = RefString_Create(std::to_string(whole).c_str());
+    return names[whole];
+}
+
 // A variable of a struct or a living instance that is kept in a cell and has one id, or is built in and
 // plain.
 class PlainMember {
   public:
     PlainMember(const RValue& holder, const RValue& name) {
-        if (name.kind != VALUE_STRING || !name.string) return;
-        AskedName* asked = Code_Variable_Ask(*name.string);
+        const RefString* text = name.kind == VALUE_STRING ? name.string : NameOfNumber(name);
+        if (!text) return;
+        AskedName* asked = Code_Variable_Ask(*text);
         const VariableIds ids = asked ? asked->ids : VariableIds{-1, -1};
         WZObjectBase* found = Holder(holder);
         if (!found) return;
@@ -244,8 +257,21 @@ class PlainMember {
     return RValue::Undefined();
 }
 
+RValue QuickGlobalGet(const RValue& name, const RValue&, const RValue&, const RValue&) {
+    const PlainMember member(RValue::Object(GlobalObject), name);
+    const bool isNamed = member.id >= BUILTIN_VARIABLE_LIMIT;
+    return isNamed && member.HasValue() ? ScopedValue::CopyOf(*member.cell).Take() : RValue::Unset();
+}
+
+bool IsStruct(const RValue* args) { return args[0].kind == VALUE_OBJECT; }
+
 constexpr QuickForm QUICK_FORMS[] = {
-    {Exists, "vt", QuickExists}, {Get, "vt", QuickGet}, {Set<Answer::NOTHING>, "vtv", QuickSet}};
+    {GlobalGet, "t", QuickGlobalGet},
+    QUICK_ROUTINE<Remove, "vt", IsStruct>,
+    {Exists, "vv", QuickExists},
+    {Get, "vv", QuickGet},
+    {Set<Answer::NOTHING>, "vvv", QuickSet},
+};
 
 } // namespace
 

@@ -61,9 +61,10 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "point_distance", "nnnn">, QUICK<TABLE, "point_direction", "nnnn">,
-    QUICK<TABLE, "dot_product", "nnnn">,    QUICK<TABLE, "lengthdir_x", "nn">,
-    QUICK<TABLE, "lengthdir_y", "nn">,      QUICK<TABLE, "angle_difference", "nn">,
+    QUICK<TABLE, "point_distance", "nnnn">,      QUICK<TABLE, "point_direction", "nnnn">,
+    QUICK<TABLE, "dot_product", "nnnn">,         QUICK<TABLE, "lengthdir_x", "nn">,
+    QUICK<TABLE, "lengthdir_y", "nn">,           QUICK<TABLE, "angle_difference", "nn">,
+    QUICK<TABLE, "point_distance_3d", "nnnnnn">, QUICK<TABLE, "dot_product_3d", "nnnnnn">,
 };
 
 } // namespace

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "script/builtin_row.h"
+#include "script/quick_forms.h"
 
 BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
 BuiltinTable Draw_Builtins();     // shapes, the draw colour, arithmetic with colours
@@ -15,3 +16,5 @@ BuiltinTable VertexFormat_Builtins();
 BuiltinTable VertexBuffer_Builtins();
 BuiltinTable VertexBytes_Builtins(); // between vertex buffers and byte buffers
 BuiltinTable ImageSaving_Builtins(); // screen_save*, gif_*
+
+QuickFormTable Colour_QuickForms();

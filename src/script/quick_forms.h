@@ -12,6 +12,8 @@
 #include "value/rvalue.h"
 
 constexpr int MOST_QUICK_ARGUMENTS = 4;
+// A form may have more if all are numbers. They are then given in one row, which begins with the first.
+constexpr int MOST_QUICK_NUMBERS = 10;
 
 // The arguments are only lent. Answers a value of its own, or an unset one when it has done nothing.
 using QuickRoutine = RValue (*)(const RValue& first, const RValue& second, const RValue& third,
@@ -84,10 +86,16 @@ template<BuiltinRoutine Routine, Word Parameters, QuickCondition Allows>
 [[gnu::flatten]] RValue Run(const RValue& first, const RValue& second, const RValue& third,
                             const RValue& fourth) {
     constexpr size_t COUNT = Parameters.LENGTH;
+    constexpr bool IS_ROW = COUNT > MOST_QUICK_ARGUMENTS;
+    static_assert(!IS_ROW ||
+                  (COUNT <= MOST_QUICK_NUMBERS &&
+                   std::string_view(Parameters.text).find_first_not_of('n') == std::string_view::npos));
     const RValue* given[] = {&first, &second, &third, &fourth};
     RValue args[COUNT];
     const auto acceptAll = [&]<size_t... Index>(std::index_sequence<Index...>) {
-        return (Accept<Parameters.text[Index]>(*given[Index], args[Index]) && ...);
+        return (Accept<Parameters.text[Index]>(IS_ROW ? (&first)[Index] : *given[Index % std::size(given)],
+                                               args[Index]) &&
+                ...);
     };
     if (!acceptAll(std::make_index_sequence<COUNT>()) || !Allows(args)) [[unlikely]]
         return RValue::Unset();

@@ -119,7 +119,7 @@ int32_t argument_detail::GetInt32(const RValue* args, int index) {
     return static_cast<int32_t>(ToInt64(args[index], index, "Number (WZGI32)"));
 }
 
-uint32_t Arg_GetUint32(const RValue* args, int index) {
+uint32_t argument_detail::GetUint32(const RValue* args, int index) {
     NumericArgument argument(args[index]);
     const RValue& value = *argument.value;
     bool isReal = RValue_GetKind(value) == VALUE_REAL || RValue_GetKind(value) == VALUE_BOOL;

@@ -12,6 +12,7 @@ namespace argument_detail {
 float GetFloat(const RValue* args, int index);
 double GetReal(const RValue* args, int index);
 int32_t GetInt32(const RValue* args, int index);
+uint32_t GetUint32(const RValue* args, int index);
 extern bool ScratchInUse;
 void ResetScratch();
 } // namespace argument_detail
@@ -29,7 +30,11 @@ inline int32_t Arg_GetInt32(const RValue* args, int index) {
     return args[index].kind == VALUE_REAL ? static_cast<int32_t>(Real_ToInt64(args[index].real))
                                           : argument_detail::GetInt32(args, index);
 }
-uint32_t Arg_GetUint32(const RValue* args, int index);
+inline uint32_t Arg_GetUint32(const RValue* args, int index) {
+    const bool isPlain = args[index].kind == VALUE_REAL && args[index].real >= 0;
+    return isPlain ? static_cast<uint32_t>(Real_ToInt64(args[index].real))
+                   : argument_detail::GetUint32(args, index);
+}
 int64_t Arg_GetInt64(const RValue* args, int index);
 void* Arg_GetPtr(const RValue* args, int index);
 int64_t Arg_GetPtrOrInt(const RValue* args, int index);

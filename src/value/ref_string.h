@@ -26,6 +26,7 @@ class RefString {
         return {Text(), static_cast<size_t>(length)};
     }
     uint32_t Hash() const { return hash ? hash : FindHash(); } // of that, for tables whose order nobody sees
+    uint32_t KnownHash() const { return hash; }                // 0 until somebody has asked for it
     // Whether game code takes both for the same. Names are compared again and again, and often begin alike:
     // from the second time on their hashes tell them apart.
     bool ReadsAs(const RefString& other) const {

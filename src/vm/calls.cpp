@@ -137,10 +137,7 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     }
     VM_LeaveFunction(frame, nullptr);
     if (frame.finished) {
-        if (frame.result && !keepsResult) {
-            RValue_Free(*frame.result);
-            VM_CopyValue(*frame.result, result);
-        }
+        VM_FinishRun(frame, result, keepsResult);
         return &VM_StopStep;
     }
     const VMStep* call = frame.record->step;
@@ -165,7 +162,12 @@ const VMStep* VM_KeepResultStep(VMExecFrame& frame, const VMStep* step) {
 namespace {
 
 const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, ScopedValue& result) {
-    VM_PutResult(*frame.record, step, result);
+    // Field by field, as many routines write it: the processor would stall at one load over two stores.
+    uint32_t kind = result.kind;
+    asm("" : "+r"(kind));
+    RValue value;
+    VM_PutValue(value, result.int64, result.flags, kind);
+    VM_PutResult(*frame.record, step, value);
     result.kind = VALUE_UNDEFINED;
     return step + 1;
 }

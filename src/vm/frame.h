@@ -181,6 +181,14 @@ void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot)
 // Lets go of everything that the innermost function holds. `abandoned` is null when it returned, else the
 // step that will never be finished.
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned);
+// When the run's first function has returned and let go of its locals. Its arguments go back to whoever gave
+// them.
+inline void VM_FinishRun(VMExecFrame& frame, const RValue& result, bool keepsResult) {
+    frame.finished = true;
+    if (!frame.result || keepsResult) return;
+    RValue_Free(*frame.result);
+    VM_CopyValue(*frame.result, result);
+}
 // Ends the process, with a word to the player or the log.
 [[noreturn]] void VM_ReportStackOverflow(const char* name);
 // The entry's code in the form that fits the call, translated if need be. Null when there is nothing to run.
@@ -193,7 +201,10 @@ inline VMFunction* VM_FunctionOf(CCode& entry, const WZObjectBase* locals, bool 
 // The value in a slot, taken out of it when the step is its last reader.
 inline ScopedValue VM_TakeOperand(VMCallRecord& record, int slot, bool isLastReader) {
     if (!isLastReader) return ScopedValue::CopyOf(record.Slot(slot));
-    return ScopedValue::Owning(std::exchange(record.Slot(slot), RValue::Undefined()));
+    ScopedValue taken;
+    VM_CopyValue(taken, record.Slot(slot));
+    record.Slot(slot) = RValue::Undefined();
+    return taken;
 }
 // Puts a value that is counted already into a, be that an intermediate value or a variable.
 inline void VM_PutResult(VMCallRecord& record, const VMStep* step, const RValue& value) {

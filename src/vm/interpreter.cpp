@@ -1,6 +1,5 @@
 // The interpreter's loop. Each step names the place in here that runs it, so going on is one jump. What is
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
-#include <bit>
 #include <cmath>
 
 #include "core/profiler_marks.h"
@@ -8,9 +7,9 @@
 #include "value/comparison.h"
 #include "vm/decoded_code.h"
 #include "vm/frame.h"
-#include "vm/operators/numbers.h"
 #include "vm/steps/quick_calls.h"
 #include "vm/steps/quick_containers.h"
+#include "vm/steps/quick_numbers.h"
 #include "vm/steps/quick_variables.h"
 #include "vm/steps/shortcuts.h"
 #include "vm/steps/step_handlers.h"
@@ -19,59 +18,6 @@
 namespace {
 
 constexpr uint32_t BRANCHES_PER_PUMP = 4096;
-
-inline void PutReal(RValue& place, double number) { place = RValue::Real(number); }
-inline double FromBits(uint64_t bits) { return static_cast<double>(static_cast<int64_t>(bits)); }
-
-// Most remainders are those of a number that is not negative by a whole one, and both are far from the size
-// at which reals lose their fractions.
-inline double NearestWhole(double number) { return number + 0x1.8p52 - 0x1.8p52; }
-inline bool IsPlainRemainder(double left, double right) {
-    constexpr double LIMIT = 0x1p48;
-    const auto bits = [](double number) { return std::bit_cast<uint64_t>(number); }; // which keep the order
-    return bits(left) < bits(LIMIT) && bits(right) - bits(1) < bits(LIMIT) - bits(1) &&
-           bits(NearestWhole(right)) == bits(right);
-}
-// The quotient is right for a whole left number, and may be one too large for others; all else is exact. No
-// division has to wait for the left number, which has mostly just been computed.
-inline double PlainRemainder(double left, double right) {
-    const double quotient = NearestWhole((left + (1 - right) / 2) * (1 / right));
-    const double rest = left - quotient * right;
-    if (rest < 0) [[unlikely]]
-        return rest + right;
-    return rest;
-}
-
-inline bool IsRealOrBool(const RValue& value) { return value.kind == VALUE_REAL || value.kind == VALUE_BOOL; }
-
-// The operands of an operator step as numbers of any kind. One in the step counts as the right one: it stands
-// on the left only where that makes no difference.
-inline bool AreNumbers(const VMStep* step, const RValue& b, const RValue& c, VMOperand& left,
-                       VMOperand& right) {
-    const VMInstruction instruction{step->word};
-    return step->flags & VMSTEP_NUMBER_ON_LEFT ? VM_AreNumberOperands(instruction, c, b, right, left)
-                                               : VM_AreNumberOperands(instruction, b, c, left, right);
-}
-
-// Enumerations and flags are 64-bit integers.
-inline VMOperand Wide(int64_t number) { return {.type = VMOperand::INT64, .whole = number}; }
-inline bool AreWideVariables(const VMStep* step, const RValue& b, const RValue& c) {
-    const VMInstruction instruction{step->word};
-    return b.kind == VALUE_INT64 && c.kind == VALUE_INT64 && instruction.FirstType() == VMTYPE_VARIABLE &&
-           instruction.SecondType() == VMTYPE_VARIABLE;
-}
-inline RValue NumberOf(const VMStep* step) {
-    return step->flags & VMSTEP_WIDE_NUMBER ? RValue::Int64(Real_ToInt64(step->number))
-                                            : RValue::Real(step->number);
-}
-
-inline bool FindDifference(const RValue& left, const RValue& right, double& difference) {
-    double l = left.real, r = right.real;
-    if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]
-        if (!Quick_GetNumber(left, l) || !Quick_GetNumber(right, r)) return false;
-    difference = l - r;
-    return true;
-}
 
 inline WZObjectBase* ObjectIn(const RValue& value) {
     return value.kind == VALUE_OBJECT ? value.object : nullptr;
@@ -83,6 +29,17 @@ inline WZObjectBase* OwnerIn(const RValue& value) {
     return value.kind == VALUE_REAL ? Instance_LiveById(Real_ToInt32(value.real)) : nullptr;
 }
 
+[[gnu::noinline]] RValue CallWithMany(const VMBuiltinSite& site, const RValue* slots) {
+    RValue row[MOST_QUICK_NUMBERS];
+    RValue* place = row;
+    for (const VMBuiltinSite::Argument& argument : site.arguments)
+        VM_CopyValue(*place++, argument.place.In(slots));
+    return site.quick(row[0], row[1], row[2], row[3]);
+}
+
+inline const RValue* ElementBehind(const RValue& reference) {
+    return reference.kind == VALUE_ELEMENT_REFERENCE ? VM_ReferencedElement(reference) : nullptr;
+}
 inline bool Grows(const VMStep* step) { return static_cast<uint32_t>(step->extra) & VMREF_NO_INDEX; }
 
 const void* const* Labels = nullptr;
@@ -91,11 +48,9 @@ uint32_t BranchesUntilPump = BRANCHES_PER_PUMP;
 
 } // namespace
 
-// The compiler must not merge the jumps at the end of the steps, since each predicts its own successors, nor
-// the halves of a value.
+// The compiler must not merge the jumps at the end of the steps, since each predicts its own successors.
 #if defined(__GNUC__) && !defined(__clang__)
-#define KEEP_STEPS_APART                                                                                     \
-    __attribute__((flatten, optimize("no-gcse", "no-crossjumping", "no-tree-slp-vectorize")))
+#define KEEP_STEPS_APART __attribute__((flatten, optimize("no-gcse", "no-crossjumping")))
 #else
 #define KEEP_STEPS_APART
 #endif
@@ -212,7 +167,7 @@ L_DISCARD:
             goto OTHER_KINDS;                                                                                \
         if (!(APPLIES) || (INTO_LOCAL && VM_IsOneOf(SLOT(a), VM_COUNTED))) [[unlikely]]                      \
             goto L_BINARY;                                                                                   \
-        PutReal(SLOT(a), EXPRESSION);                                                                        \
+        VM_PutReal(SLOT(a), EXPRESSION);                                                                     \
         NEXT;                                                                                                \
     }
 #define OPERATOR(NAME, SLOTS_OF_OTHER_KINDS, NUMBER_AND_OTHER_KIND, ...)                                     \
@@ -221,51 +176,70 @@ L_DISCARD:
                   __VA_ARGS__)                                                                               \
     OPERATOR_STEP(NAME##_NUMBER, SLOT(b).kind, step->number, false, NUMBER_AND_OTHER_KIND, __VA_ARGS__)      \
     OPERATOR_STEP(NAME##_NUMBER_LOCAL, SLOT(b).kind, step->number, true, NUMBER_AND_OTHER_KIND, __VA_ARGS__)
-#define OPERATOR_OF_NUMBERS(NAME, EXPRESSION, RULE)                                                          \
-    OPERATOR(NAME, NAME##_of_slots, NAME##_with_number, true, EXPRESSION)                                    \
+// Beside a real, these take an integer for one too.
+#define MIXING_OPERATOR(NAME, SLOTS_OF_OTHER_KINDS, NUMBER_AND_OTHER_KIND, APPLIES, EXPRESSION)              \
+    OPERATOR(NAME, NAME##_of_slots, NAME##_with_number, APPLIES, EXPRESSION)                                 \
     NAME##_of_slots : {                                                                                      \
-        if (IsRealOrBool(SLOT(b)) && IsRealOrBool(SLOT(c))) {                                                \
-            const double l = SLOT(b).real, r = SLOT(c).real;                                                 \
-            ANSWER(RValue::Real(EXPRESSION));                                                                \
-        }                                                                                                    \
-        VMOperand l = Wide(SLOT(b).int64), r = Wide(SLOT(c).int64);                                          \
-        if (AreWideVariables(step, SLOT(b), SLOT(c))) ANSWER(RULE);                                          \
-        if (!AreNumbers(step, SLOT(b), SLOT(c), l, r)) goto L_BINARY;                                        \
-        ANSWER(RULE);                                                                                        \
+        double l, r;                                                                                         \
+        if (!HAS(KINDS_DECIDE) || !VM_AreMixedNumbers(SLOT(b), SLOT(c), l, r) || !(APPLIES))                 \
+            goto SLOTS_OF_OTHER_KINDS;                                                                       \
+        ANSWER(RValue::Real(EXPRESSION));                                                                    \
     }                                                                                                        \
     NAME##_with_number : {                                                                                   \
-        VMOperand l = Wide(SLOT(b).int64), r = Wide(Real_ToInt64(step->number));                             \
+        double l, r = step->number;                                                                          \
+        if (!HAS(KINDS_DECIDE) || !Quick_GetNumber(SLOT(b), l) || !(APPLIES)) goto NUMBER_AND_OTHER_KIND;    \
+        ANSWER(RValue::Real(EXPRESSION));                                                                    \
+    }
+// Two integers give an integer. Those of 64 bits come first, as enumerations and flags are such.
+#define BY_RULE(NAME, RULE)                                                                                  \
+    NAME##_by_rule : {                                                                                       \
+        VMOperand l = VM_Wide(SLOT(b).int64), r = VM_Wide(SLOT(c).int64);                                    \
+        if (HAS(KINDS_DECIDE) && SLOT(b).kind == VALUE_INT64 && SLOT(c).kind == VALUE_INT64) ANSWER(RULE);   \
+        if (!VM_AreNumbers(step, SLOT(b), SLOT(c), l, r)) goto L_BINARY;                                     \
+        ANSWER(RULE);                                                                                        \
+    }                                                                                                        \
+    NAME##_number_by_rule : {                                                                                \
+        VMOperand l = VM_Wide(SLOT(b).int64), r = VM_Wide(Real_ToInt64(step->number));                       \
         if (SLOT(b).kind == VALUE_INT64 && HAS(WIDE_NUMBER)) ANSWER(RULE);                                   \
-        if (!AreNumbers(step, SLOT(b), NumberOf(step), l, r)) goto L_BINARY;                                 \
+        if (!VM_AreNumbers(step, SLOT(b), VM_NumberOf(step), l, r)) goto L_BINARY;                           \
         ANSWER(RULE);                                                                                        \
     }
+#define OPERATOR_OF_NUMBERS(NAME, EXPRESSION, RULE)                                                          \
+    MIXING_OPERATOR(NAME, NAME##_by_rule, NAME##_number_by_rule, true, EXPRESSION)                           \
+    BY_RULE(NAME, RULE)
+#define SHIFT(NAME, OPCODE)                                                                                  \
+    OPERATOR(NAME, NAME##_by_rule, NAME##_number_by_rule, true,                                              \
+             VM_FromBits(VM_Shifted(OPCODE, Real_ToInt64(l), Real_ToInt64(r))))                              \
+    BY_RULE(NAME, VM_ShiftedBits(OPCODE, false, l, r))
     OPERATOR_OF_NUMBERS(ADD, l + r, VM_SumOrProduct(VMOP_ADD, l, r))
     OPERATOR_OF_NUMBERS(SUB, l - r, VM_SumOrProduct(VMOP_SUB, l, r))
     OPERATOR_OF_NUMBERS(MUL, l * r, VM_SumOrProduct(VMOP_MUL, l, r))
-    OPERATOR_OF_NUMBERS(AND, FromBits(Real_ToInt64(l) & Real_ToInt64(r)), VM_CombinedBits(VMOP_AND, l, r))
-    OPERATOR_OF_NUMBERS(OR, FromBits(Real_ToInt64(l) | Real_ToInt64(r)), VM_CombinedBits(VMOP_OR, l, r))
-    OPERATOR_OF_NUMBERS(XOR, FromBits(Real_ToInt64(l) ^ Real_ToInt64(r)), VM_CombinedBits(VMOP_XOR, l, r))
-    OPERATOR_OF_NUMBERS(SHIFT_LEFT, FromBits(VM_Shifted(VMOP_SHL, Real_ToInt64(l), Real_ToInt64(r))),
-                        VM_ShiftedBits(VMOP_SHL, false, l, r))
-    OPERATOR_OF_NUMBERS(SHIFT_RIGHT, FromBits(VM_Shifted(VMOP_SHR, Real_ToInt64(l), Real_ToInt64(r))),
-                        VM_ShiftedBits(VMOP_SHR, false, l, r))
-    OPERATOR(DIV, L_BINARY, L_BINARY, true, l / r)
-    OPERATOR(MOD, L_BINARY, L_BINARY, IsPlainRemainder(l, r), PlainRemainder(l, r))
-    OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0, FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
+    OPERATOR_OF_NUMBERS(AND, VM_FromBits(Real_ToInt64(l) & Real_ToInt64(r)), VM_CombinedBits(VMOP_AND, l, r))
+    OPERATOR_OF_NUMBERS(OR, VM_FromBits(Real_ToInt64(l) | Real_ToInt64(r)), VM_CombinedBits(VMOP_OR, l, r))
+    OPERATOR_OF_NUMBERS(XOR, VM_FromBits(Real_ToInt64(l) ^ Real_ToInt64(r)), VM_CombinedBits(VMOP_XOR, l, r))
+    SHIFT(SHIFT_LEFT, VMOP_SHL)
+    SHIFT(SHIFT_RIGHT, VMOP_SHR)
+    MIXING_OPERATOR(DIV, L_BINARY, L_BINARY, true, l / r)
+    MIXING_OPERATOR(MOD, L_BINARY, L_BINARY, VM_IsPlainRemainder(l, r), VM_PlainRemainder(l, r))
+    OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0,
+             VM_FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
+#undef SHIFT
 #undef OPERATOR_OF_NUMBERS
+#undef BY_RULE
+#undef MIXING_OPERATOR
 #undef OPERATOR
 #undef OPERATOR_STEP
 
 L_ADD_IN_PLACE:
     if ((SLOT(b).kind | SLOT(c).kind) != VALUE_REAL) [[unlikely]]
         goto ADD_of_slots;
-    PutReal(SLOT(b), SLOT(b).real + SLOT(c).real);
+    VM_PutReal(SLOT(b), SLOT(b).real + SLOT(c).real);
     NEXT;
 #define COUNT_INTO(counter)                                                                                  \
     if (SLOT(b).kind != VALUE_REAL) [[unlikely]]                                                             \
         goto count_of_other_kind;                                                                            \
     const double counter = SLOT(b).real + step->extra;                                                       \
-    PutReal(SLOT(b), counter)
+    VM_PutReal(SLOT(b), counter)
 L_COUNT : {
     COUNT_INTO(counter);
     NEXT;
@@ -290,9 +264,14 @@ L_TO_INTEGER : {
 }
 L_NEGATE:
     if (SLOT(b).kind != VALUE_REAL) goto L_UNARY;
-    PutReal(SLOT(a), -SLOT(b).real);
+    VM_PutReal(SLOT(a), -SLOT(b).real);
     NEXT;
+L_NOT:
+    if (SLOT(b).kind != VALUE_BOOL) goto L_UNARY;
+    ANSWER(RValue::Bool(static_cast<int32_t>(Real_ToInt64(SLOT(b).real)) == 0));
 L_UNARY:
+    if (step->word == VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_BOOL) && VM_IsRealOrBool(SLOT(b)))
+        ANSWER(RValue::Bool(SLOT(b).real > 0.5));
     if (step->word == VM_ConversionWord(VMTYPE_BOOL, VMTYPE_VARIABLE)) { // joined conditions as a value
         if (SLOT(b).kind == VALUE_INT32) ANSWER(RValue::Bool(SLOT(b).int32 != 0));
         if (SLOT(b).kind == VALUE_BOOL) ANSWER(RValue::Bool(SLOT(b).real != 0));
@@ -300,7 +279,7 @@ L_UNARY:
     HAND_TO(VM_UnaryStep);
 L_COMPARE_REALS : {
     double difference;
-    if (!FindDifference(SLOT(b), SLOT(c), difference) || std::isnan(difference)) goto L_COMPARE;
+    if (!VM_FindDifference(SLOT(b), SLOT(c), difference) || std::isnan(difference)) goto L_COMPARE;
     const double tolerance = Math_Epsilon;
     const int order = (difference >= -tolerance) + (difference > tolerance);
     SLOT(a) = RValue::Bool(step->extra >> order & 1);
@@ -461,6 +440,7 @@ L_CALL_SHORTCUT:
     do {                                                                                                     \
         VMCallRecord* record = RECORD;                                                                       \
         VM_DropAll(&SLOT(c), slots);                                                                         \
+        if (!record->caller) return VM_FinishRun(frame, result, HAS(KEEPS_RESULT));                          \
         if (record->outer) {                                                                                 \
             step = VM_ReturnToBuiltin(frame, result, HAS(KEEPS_RESULT));                                     \
             slots = frame.record->Slots();                                                                   \
@@ -475,14 +455,14 @@ L_CALL_SHORTCUT:
         NEXT;                                                                                                \
     } while (0)
 L_RETURN : {
-    if (!RECORD->caller || RECORD->extras || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    if (RECORD->extras || ProfilerEnabled) HAND_TO(VM_ReturnStep);
     RValue result;
     VM_CopyValue(result, SLOT(b));
     SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
     RETURN_WITH(result);
 }
 L_RETURN_CONSTANT : {
-    if (!RECORD->caller || RECORD->extras || ProfilerEnabled) goto L_LOAD;
+    if (RECORD->extras || ProfilerEnabled) goto L_LOAD;
     const RValue result = {{.int64 = step->payload}, 0, static_cast<uint32_t>(step->extra)};
     ++step;
     RETURN_WITH(result);
@@ -510,13 +490,23 @@ L_RETURN_CONSTANT : {
     QUICK_CALL(CALL_QUICK_2, step->builtin->quick(GIVEN(0), GIVEN(1), *slots, *slots), CALL_BUILTIN)
     QUICK_CALL(CALL_QUICK_3, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), *slots), CALL_BUILTIN)
     QUICK_CALL(CALL_QUICK_4, step->builtin->quick(GIVEN(0), GIVEN(1), GIVEN(2), GIVEN(3)), CALL_BUILTIN)
+    QUICK_CALL(CALL_QUICK_MANY, CallWithMany(*step->builtin, slots), CALL_BUILTIN)
     // These have their first argument in b.
+    QUICK_CALL(ARRAY_GET, VM_CopyOfStored(VM_Element(SLOT(b), GIVEN(1))), CALL_QUICK_2)
+    QUICK_CALL(ARRAY_SET, VM_SetArrayValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(MAP_GET, VM_MapValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
     QUICK_CALL(MAP_SET, VM_SetMapValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(MAP_HAS, VM_MapHas(SLOT(b), GIVEN(1)), CALL_QUICK_2)
-    QUICK_CALL(STRUCT_GET, VM_StructValue(SLOT(b), GIVEN(1)), CALL_QUICK_2)
+    QUICK_CALL(STRUCT_GET, VM_CopyOfStored(VM_NamedCell(SLOT(b), GIVEN(1))), CALL_QUICK_2)
     QUICK_CALL(STRUCT_SET, VM_SetStructValue(SLOT(b), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
     QUICK_CALL(IS_UNDEFINED, RValue::Real(SLOT(b).kind == VALUE_UNDEFINED), CALL_QUICK_1)
+L_MAP_GET_FIELD : {
+    RValue value;
+    if (ProfilerEnabled || !VM_ReadMapField(SLOT(b), *step->builtin->arguments[1].constant.string, value))
+        [[unlikely]]
+        goto L_MAP_GET;
+    ANSWER(value);
+}
 // The same for calls that are given nothing but numbers, which nobody has to let go of.
 #define READ_CELL(NAME, CELL, OTHERWISE)                                                                     \
     L_##NAME : {                                                                                             \
@@ -617,8 +607,15 @@ L_SET_ELEMENT:
 L_REFER_TO_ELEMENT:
     if (!VM_ReferToInner(SLOT(b), SLOT(c), Grows(step), SLOT(a))) HAND_TO(VM_ReferToElementStep);
     NEXT;
+L_DESCEND : {
+    const RValue* inner = ElementBehind(SLOT(b));
+    const RValue* element = inner ? VM_Element(*inner, SLOT(c)) : nullptr;
+    if (!element || element->kind != VALUE_ARRAY) HAND_TO(VM_DescendStep);
+    SLOT(a) = VM_ReferTo(inner->array, static_cast<int>(element - inner->array->items));
+    NEXT;
+}
 L_SET_REFERENCED_ELEMENT : {
-    const RValue* inner = SLOT(b).kind == VALUE_ELEMENT_REFERENCE ? VM_ReferencedElement(SLOT(b)) : nullptr;
+    const RValue* inner = ElementBehind(SLOT(b));
     if (!inner || !VM_SetElement(*inner, SLOT(c), SLOT(a), HAS(FREES_A)))
         HAND_TO(VM_SetReferencedElementStep);
     NEXT;
@@ -661,8 +658,13 @@ L_SET_OWNER:
     L_##NAME : {                                                                                             \
         WZObjectBase* object = OBJECT;                                                                       \
         RValue* cell = VariableWriteGuard > 0 ? nullptr : VM_OwnCell(object, step->extra, step);             \
-        if (!cell || !VM_SetCell(object, *cell, SLOT(a), HAS(FREES_A))) HAND_TO(VM_QuickSetMemberStep);      \
-        NEXT;                                                                                                \
+        if (cell) [[likely]] {                                                                               \
+            if (VM_SetCell(object, *cell, SLOT(a), HAS(FREES_A))) NEXT;                                      \
+        } else if (VM_IsBuiltIn(object, step->extra) && VariableWriteGuard <= 0) {                           \
+            RECORD->step = step;                                                                             \
+            if (VM_SetBuiltin(object, step->extra, SLOT(a))) NEXT;                                           \
+        }                                                                                                    \
+        HAND_TO(VM_QuickSetMemberStep);                                                                      \
     }
     GET_MEMBER(GET_MEMBER, OwnerIn(SLOT(b)), VM_OwnOrInheritedCell)
     GET_MEMBER(GET_SELF_MEMBER, RECORD->self, VM_OwnOrInheritedCell)

@@ -215,7 +215,7 @@ TEST(QuickSteps, BuiltinsAnswerFailAndStoreAsTheirRoutinesDo) {
     std::vector<packer::Script> scripts = ScriptsOfContainers();
     if (Program program(scripts); true)
         for (int id = 0; id < std::ssize(BuiltinFunctions); ++id)
-            for (int count = 1; count <= MOST_QUICK_ARGUMENTS; ++count)
+            for (int count = 1; count <= MOST_QUICK_NUMBERS; ++count)
                 if (const QuickForm* form = Function_FindQuickForm(BuiltinFunctions[id].routine, count))
                     forms.push_back({BuiltinFunctions[id].name, std::string(form->parameters), id});
     ASSERT_GT(forms.size(), 100u);
@@ -237,12 +237,13 @@ TEST(QuickSteps, BuiltinsAnswerFailAndStoreAsTheirRoutinesDo) {
             const auto outcome = [&](bool isQuick) {
                 program.Call("fill");
                 std::mt19937 random(seed);
-                ScopedValue values[MOST_QUICK_ARGUMENTS];
-                RValue* arguments[] = {&values[0], &values[1], &values[2], &values[3]};
+                ScopedValue values[MOST_QUICK_NUMBERS];
+                RValue* arguments[MOST_QUICK_NUMBERS];
                 ArgumentList list{static_cast<int>(form.parameters.size()), values};
                 std::string shown;
                 for (int index = 0; index < list.count; ++index) {
                     values[index] = DrawArgument(random, form.parameters[index], index == 0);
+                    arguments[index] = &values[index];
                     shown += Program::TextOf(values[index]) + ", ";
                 }
                 shown += Outcome([&] {
@@ -463,6 +464,19 @@ TEST(QuickSteps, MembersByNameAreTheSameTheSecondTime) {
                                         get("none")}))})}});
     for (int run = 0; run < 2; ++run)
         EXPECT_EQ(program.Answer("run"), "[ 2,3,4,3,3,undefined ]");
+}
+
+TEST(QuickSteps, ANumberNamesTheMemberThatItsTextDoes) {
+    const Place key = Argument(0);
+    const Expression text = Call("string", {key});
+    Program program(
+        {{"run",
+          Body(2, {Set(A, Call("@@NewObject@@")), Do(Call("variable_struct_set", {A, text, 1})),
+                   Do(Call("variable_struct_set", {A, key, Call("variable_struct_get", {A, key}) + 1})),
+                   Return(Array({Call("variable_struct_get", {A, text}),
+                                 Call("variable_struct_names_count", {A})}))})}});
+    for (const double number : {0.0, 7.0, 4095.0, 4096.0, -1.0, 2.5})
+        EXPECT_EQ(Program::TextOf(RunWith(RValue::Real(number), RValue::Undefined())), "[ 2,1 ]") << number;
 }
 
 TEST(QuickSteps, TheCollectorKnowsWhatTheyStore) {

@@ -255,34 +255,44 @@ bool FitsType(const RValue& value, int type) {
     return isText ? value.kind == VALUE_STRING : RValue_IsNumeric(value);
 }
 
-RValue QuickWrite(const RValue& number, const RValue& typeGiven, const RValue& value, const RValue&) {
+[[gnu::flatten]] RValue QuickWrite(const RValue& number, const RValue& typeGiven, const RValue& value,
+                                   const RValue&) {
     int type;
     IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    if (double real; buffer && Quick_GetNumber(value, real) && buffer->WriteNumber(type, real))
+        return RValue::Real(BUFFER_OK);
     return buffer && FitsType(value, type) ? RValue::Real(buffer->Write(type, value)) : RValue::Unset();
 }
 
-RValue QuickPoke(const RValue& number, const RValue& place, const RValue& typeGiven, const RValue& value) {
+[[gnu::flatten]] RValue QuickPoke(const RValue& number, const RValue& place, const RValue& typeGiven,
+                                  const RValue& value) {
     int type, offset;
     IBuffer* buffer = BufferAndType(number, typeGiven, type);
     if (!buffer || !GetInteger(place, offset) || !FitsType(value, type)) return RValue::Unset();
-    buffer->Poke(offset, type, value);
+    if (double real; !Quick_GetNumber(value, real) || !buffer->PokeNumber(offset, type, real))
+        buffer->Poke(offset, type, value);
     return RValue::Undefined();
 }
 
-RValue QuickRead(const RValue& number, const RValue& typeGiven, const RValue&, const RValue&) {
+[[gnu::flatten]] RValue QuickRead(const RValue& number, const RValue& typeGiven, const RValue&,
+                                  const RValue&) {
     int type;
     IBuffer* buffer = BufferAndType(number, typeGiven, type);
+    if (!buffer) return RValue::Unset();
+    if (const RValue read = buffer->ReadNumber(type); read.kind != VALUE_UNSET) return read;
     // Far enough from the end, however the position is aligned and whatever the type is.
-    if (!buffer || int64_t{buffer->position} + buffer->alignment + 8 > buffer->size) return RValue::Unset();
+    if (int64_t{buffer->position} + buffer->alignment + 8 > buffer->size) return RValue::Unset();
     RValue result = RValue::Undefined();
     buffer->Read(type, result);
     return result;
 }
 
-RValue QuickPeek(const RValue& number, const RValue& place, const RValue& typeGiven, const RValue&) {
+[[gnu::flatten]] RValue QuickPeek(const RValue& number, const RValue& place, const RValue& typeGiven,
+                                  const RValue&) {
     int type, offset;
     IBuffer* buffer = BufferAndType(number, typeGiven, type);
     if (!buffer || !GetInteger(place, offset)) return RValue::Unset();
+    if (const RValue read = buffer->PeekNumber(offset, type); read.kind != VALUE_UNSET) return read;
     RValue result = RValue::Undefined();
     buffer->Peek(offset, type, result);
     return result;

@@ -4,17 +4,17 @@
 #include <bit>
 #include <utility>
 
-#include "data/handle_table.h"
 #include "script/errors.h"
 
 Mutex& g_pBufferMutex = *new Mutex("g_pBufferMutex");
+HandleTable<IBuffer>& buffer_table_detail::Buffers = *new HandleTable<IBuffer>;
+using buffer_table_detail::Buffers;
 
 namespace {
 
 constexpr unsigned FIRST_TABLE_SIZE = 32;
 
 Mutex& AllocLock = *new Mutex("Buffer_Alloc");
-HandleTable<IBuffer>& Buffers = *new HandleTable<IBuffer>;
 
 bool IsKind(int kind) { return kind >= buffer_fixed && kind <= buffer_vbuffer; }
 
@@ -64,8 +64,6 @@ int Buffer_CreateFromMemory(void* memory, int size, int kind, int alignment) {
     buffer->WriteArray(buffer_u8, memory, size);
     return AddFilled(std::move(buffer));
 }
-
-IBuffer* Buffer_Get(int index) { return Buffers.Get(index); }
 
 IBuffer* Buffer_Require(int index) {
     IBuffer* buffer = Buffer_Get(index);

@@ -7,6 +7,7 @@
 #include "core/memory_manager.h"
 #include "core/threads.h"
 #include "data/buffers/byte_buffer.h"
+#include "data/handle_table.h"
 
 // The engine's main lock. The frame holds it from its audio tick to its end, so other threads reach the
 // contents of buffers only between frames. Never destroyed, as threads may go on while the process ends.
@@ -20,7 +21,12 @@ int Buffer_CreateFromMemory(OwnedBlock<uint8_t[]> memory, int size, int kind, in
 int Buffer_CreateFromMemory(void* memory, int size, int kind, int alignment);
 int Buffer_Add(std::unique_ptr<IBuffer> buffer); // for buffers that were filled first
 
-IBuffer* Buffer_Get(int index);     // null when there is none
+namespace buffer_table_detail {
+extern HandleTable<IBuffer>& Buffers;
+}
+inline IBuffer* Buffer_Get(int index) {
+    return buffer_table_detail::Buffers.Get(index);
+} // null when there is none
 IBuffer* Buffer_Require(int index); // the same, after a runtime error
 void Buffer_Free(int index);        // whoever uses it; does nothing when there is none
 void Buffer_FreeAll();

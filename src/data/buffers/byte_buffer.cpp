@@ -223,10 +223,9 @@ struct EncodedValue {
     const uint8_t* bytes = number;
     int64_t width = 0;
 
-    template<class Number> bool SetNumber(Number value) {
+    template<class Number> void SetNumber(Number value) {
         memcpy(number, &value, sizeof(value));
         width = sizeof(value);
-        return true;
     }
     bool SetText(const RValue& value, int terminator) {
         bool hasText = RValue_GetKind(value) != VALUE_STRING || (value.string && value.string->Text());
@@ -238,36 +237,39 @@ struct EncodedValue {
     }
 };
 
-bool Encode(int type, const RValue& value, EncodedValue& out) {
+bool IsText(int type) { return type == buffer_string || type == buffer_text; }
+
+// Hands `take` the value as the type stores it. Does nothing for a type that is no number.
+template<class Take> void EncodeNumber(int type, const RValue& value, Take take) {
     switch (type) {
     case buffer_u8:
     case buffer_s8:
-        return out.SetNumber(static_cast<uint8_t>(Arg_GetInt32(&value, 0)));
+        return take(static_cast<uint8_t>(Arg_GetInt32(&value, 0)));
     case buffer_u16:
-        return out.SetNumber(static_cast<uint16_t>(Arg_GetUint32(&value, 0)));
+        return take(static_cast<uint16_t>(Arg_GetUint32(&value, 0)));
     case buffer_s16:
-        return out.SetNumber(static_cast<uint16_t>(Arg_GetInt32(&value, 0)));
+        return take(static_cast<uint16_t>(Arg_GetInt32(&value, 0)));
     case buffer_u32:
-        return out.SetNumber(Arg_GetUint32(&value, 0));
+        return take(Arg_GetUint32(&value, 0));
     case buffer_s32:
-        return out.SetNumber(Arg_GetInt32(&value, 0));
+        return take(Arg_GetInt32(&value, 0));
     case buffer_f16:
-        return out.SetNumber(Float_ToHalf(static_cast<float>(Arg_GetReal(&value, 0))));
+        return take(Float_ToHalf(static_cast<float>(Arg_GetReal(&value, 0))));
     case buffer_f32:
-        return out.SetNumber(Arg_GetFloat(&value, 0));
+        return take(Arg_GetFloat(&value, 0));
     case buffer_f64:
-        return out.SetNumber(Arg_GetReal(&value, 0));
+        return take(Arg_GetReal(&value, 0));
     case buffer_bool:
-        return out.SetNumber(static_cast<uint8_t>(Arg_GetBool(&value, 0)));
+        return take(static_cast<uint8_t>(Arg_GetBool(&value, 0)));
     case buffer_u64:
-        return out.SetNumber(RValue_ToInt64(value));
-    case buffer_string:
-        return out.SetText(value, 1);
-    case buffer_text:
-        return out.SetText(value, 0);
-    default:
-        return false;
+        return take(RValue_ToInt64(value));
     }
+}
+
+bool Encode(int type, const RValue& value, EncodedValue& out) {
+    if (IsText(type)) return out.SetText(value, type == buffer_string);
+    EncodeNumber(type, value, [&out](auto number) { out.SetNumber(number); });
+    return out.width > 0;
 }
 
 template<class Number> Number As(const uint8_t* bytes) {
@@ -304,9 +306,40 @@ RValue Decode(int type, const uint8_t* bytes) {
     }
 }
 
-bool IsText(int type) { return type == buffer_string || type == buffer_text; }
-
 } // namespace
+
+bool IBuffer::HasPlainNumberAt(int64_t offset, int type) const {
+    constexpr int WIDEST = 8;
+    return (kind == buffer_fixed || kind == buffer_grow) && type >= buffer_u8 && type <= buffer_bool &&
+           type != buffer_f16 && offset >= 0 && offset + WIDEST <= size;
+}
+
+[[gnu::flatten]] RValue IBuffer::PeekNumber(int32_t offset, int type) const {
+    return HasPlainNumberAt(offset, type) ? Decode(type, data + offset) : RValue::Unset();
+}
+
+[[gnu::flatten]] RValue IBuffer::ReadNumber(int type) {
+    const int64_t offset = AlignedPosition();
+    if (!HasPlainNumberAt(offset, type)) return RValue::Unset();
+    position = static_cast<int32_t>(offset + Buffer_SizeOfType(type));
+    return Decode(type, data + offset);
+}
+
+[[gnu::flatten]] bool IBuffer::PokeNumber(int32_t offset, int type, double number) {
+    if (!HasPlainNumberAt(offset, type)) return false;
+    EncodeNumber(type, RValue::Real(number), [&](auto encoded) {
+        memcpy(data + offset, &encoded, sizeof(encoded));
+        usedSize = std::max<int32_t>(usedSize, offset + sizeof(encoded));
+    });
+    return true;
+}
+
+[[gnu::flatten]] bool IBuffer::WriteNumber(int type, double number) {
+    const int64_t offset = AlignedPosition();
+    if (offset > size || !PokeNumber(static_cast<int32_t>(offset), type, number)) return false;
+    position = static_cast<int32_t>(offset + Buffer_SizeOfType(type));
+    return true;
+}
 
 bool Buffer_Standard::AlignPosition() {
     int64_t mask = alignment - 1;

@@ -62,6 +62,13 @@ class IBuffer : public EngineObject {
     virtual void Peek(int64_t offset, int type, RValue& result) = 0;
     virtual void Poke(int64_t offset, int type, const RValue& value) = 0;
 
+    // The same four for numbers that lie well within a fixed or growing buffer, as nearly all do. Elsewhere
+    // they do nothing, and answer false or an unset value.
+    bool WriteNumber(int type, double number);
+    RValue ReadNumber(int type);
+    RValue PeekNumber(int32_t offset, int type) const;
+    bool PokeNumber(int32_t offset, int type, double number);
+
     int Seek(int base, int64_t offset); // answers the new position
     int WriteArray(int type, const void* bytes, int count);
     // Plain bytes, never aligned. Answer how many bytes were moved.
@@ -126,6 +133,10 @@ class IBuffer : public EngineObject {
     int WrapOffset(int64_t offset) const;
 
   private:
+    bool HasPlainNumberAt(int64_t offset, int type) const;
+    int64_t AlignedPosition() const {
+        return (int64_t{position} + alignment - 1) & -alignment;
+    }                                        // without wrapping
     uint8_t* AllocateBlock(int64_t newSize); // its first aligned address, or null
 
     uint8_t* rawBlock = nullptr;

@@ -49,6 +49,8 @@ class CDS_Map final : public DsStructure {
     // can tell.
     static bool HashPlainKey(const RValue& key, uint32_t& hash);
     bool FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const;
+    // The value whose key is this very record of a text; null where there is none, or only Find can tell.
+    const RValue* FindByRecord(const RefString& key) const;
     int Size() const { return size; }
     bool IsEmpty() const { return size == 0; }
 
@@ -104,6 +106,12 @@ class CDS_Map final : public DsStructure {
             return firstIndex[hash % FIRST_INDEX_SIZE];
         return grownIndex[hash & (indexSize - 1)];
     }
+    Node* FirstWithHash(uint32_t hash) const {
+        Node* node = Chain(hash);
+        while (node && node->hash != hash)
+            [[unlikely]] node = node->nextInChain;
+        return node;
+    }
     Node*& EndOfChain(uint32_t hash) const;
     void GrowIndex();
     Node* FindForWalk(const RValue& key) const;
@@ -141,9 +149,7 @@ inline bool CDS_Map::HashPlainKey(const RValue& key, uint32_t& hash) {
 }
 
 inline bool CDS_Map::FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*& entry) const {
-    Node* node = Chain(hash);
-    while (node && node->hash != hash)
-        [[unlikely]] node = node->nextInChain;
+    Node* node = FirstWithHash(hash);
     entry = node ? &node->entry : nullptr;
     if (!node) [[unlikely]]
         return true;
@@ -155,6 +161,12 @@ inline bool CDS_Map::FindAtOnce(const RValue& key, uint32_t hash, CDS_MapEntry*&
     const int length = key.kind == VALUE_STRING && stored.string ? key.string->Length() : 0;
     return length > 0 && length == stored.string->Length() &&
            std::memcmp(stored.string->Text(), key.string->Text(), length) == 0;
+}
+
+inline const RValue* CDS_Map::FindByRecord(const RefString& key) const {
+    const Node* node = FirstWithHash(key.KnownHash());
+    const bool isIt = node && node->entry.key.string == &key && node->entry.key.kind == VALUE_STRING;
+    return __builtin_expect(isIt, 1) ? &node->entry.value : nullptr;
 }
 
 inline CDS_MapEntry* CDS_Map::Find(const RValue& key) const {

@@ -325,6 +325,13 @@ constexpr BuiltinRow Rows[] = {
     {"shader_enable_corner_id", shader_enable_corner_id, 1},
 };
 
+constexpr QuickForm QUICK_FORMS[] = {
+    QUICK_ROUTINE<make_colour_rgb, "nnn">, QUICK_ROUTINE<colour_get_red, "n">,
+    QUICK_ROUTINE<colour_get_green, "n">,  QUICK_ROUTINE<colour_get_blue, "n">,
+    QUICK_ROUTINE<merge_colour, "nnn">,
+};
+
 } // namespace
 
 BuiltinTable Draw_Builtins() { return Rows; }
+QuickFormTable Colour_QuickForms() { return QUICK_FORMS; }

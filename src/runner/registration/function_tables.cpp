@@ -153,7 +153,8 @@ const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCoun
     for (QuickFormTable table :
          {Maths_QuickForms(), Vector_QuickForms(), Random_QuickForms(), Type_QuickForms(),
           String_QuickForms(), Array_QuickForms(), Variable_QuickForms(), DsList_QuickForms(),
-          DsMap_QuickForms(), DsGrid_QuickForms(), Buffer_QuickForms(), DsQueue_QuickForms()})
+          DsMap_QuickForms(), DsGrid_QuickForms(), Buffer_QuickForms(), DsQueue_QuickForms(),
+          Geometry_QuickForms(), Colour_QuickForms()})
         for (const QuickForm& form : table)
             if (std::ssize(form.parameters) == argumentCount && form.routine == routine) return &form;
     return nullptr;

@@ -71,7 +71,11 @@ class VariableMap {
     }
     bool HasAt(int id, uint32_t place) const { return layout->HasAt(id, place); }
     bool MayHave(int id) const { return layout->MayHave(id); }
-    RValue* Cell(uint32_t place) const { return blocks[place / CELLS_IN_BLOCK] + place % CELLS_IN_BLOCK; }
+    RValue* Cell(uint32_t place) const {
+        RValue* block = blocks[place / CELLS_IN_BLOCK];
+        if (!block) __builtin_unreachable(); // which spares callers of FindAgain a second look
+        return block + place % CELLS_IN_BLOCK;
+    }
 
     // For an id that is missing. The caller fills the cell.
     RValue* Add(int id, VariableNaming naming) {

@@ -31,10 +31,6 @@ int64_t VM_ItemInt64(const RValue& item) {
     }
 }
 
-int32_t VM_ItemInt32(const RValue& item) {
-    return RValue_GetKind(item) == VALUE_INT32 ? item.int32 : static_cast<int32_t>(VM_ItemInt64(item));
-}
-
 const char* VMOperand::Text() const {
     const char* text = string ? string->Text() : nullptr;
     return text ? text : "";

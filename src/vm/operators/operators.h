@@ -21,8 +21,10 @@ bool VM_Compare(uint32_t word, const RValue& left, const RValue& right);
 // --- shared by the operators ---
 
 // An item as a number of the type that the instruction declares for it.
-int32_t VM_ItemInt32(const RValue& item);
 int64_t VM_ItemInt64(const RValue& item);
+inline int32_t VM_ItemInt32(const RValue& item) {
+    return RValue_GetKind(item) == VALUE_INT32 ? item.int32 : static_cast<int32_t>(VM_ItemInt64(item));
+}
 double VM_ItemReal(const RValue& item);
 
 // What an operand of the typed rules counts as: an item of a plain type as that type, a variable by what it

@@ -1,7 +1,7 @@
-// The built-in functions that stand for the language's own signs, as in list[| i], grid[# x, y], map[? key]
-// and struct[$ name]. Even the call of a quick form costs more than they do, so the interpreter's loop has
-// their commonest cases in it. Like quick forms they answer a value of their own, or an unset one when they
-// have done nothing.
+// The built-in functions that stand for the language's own signs, as in array[@ i], list[| i], grid[# x, y],
+// map[? key] and struct[$ name]. Even the call of a quick form costs more than they do, so the interpreter's
+// loop has their commonest cases in it. Like quick forms they answer a value of their own, or an unset one
+// when they have done nothing.
 #pragma once
 
 #include "data/structures/ds_grids.h"
@@ -10,7 +10,7 @@
 #include "script/variable_names.h"
 #include "script/variables.h"
 #include "value/arguments.h"
-#include "vm/steps/quick_values.h"
+#include "vm/steps/quick_variables.h"
 
 // A number that names a structure or a place in one. -1, which names none, for other kinds.
 inline int VM_NumberIn(const RValue& value) {
@@ -46,6 +46,23 @@ inline RValue* VM_ListCell(const CDS_List* list, const RValue& position) {
 
 inline RValue* VM_GridCell(const CDS_Grid* grid, const RValue& x, const RValue& y) {
     return grid ? grid->Get(VM_NumberIn(x), VM_NumberIn(y)) : nullptr;
+}
+
+// --- arrays, whoever owns them ---
+
+inline RValue VM_CopyOfStored(const RValue* cell) {
+    if (cell && cell->kind == VALUE_REAL) return RValue::Real(cell->real);
+    return cell && VM_ShareStored(*cell) ? RValue{{.int64 = cell->int64}, cell->flags, cell->kind}
+                                         : RValue::Unset();
+}
+
+inline RValue VM_SetArrayValue(const RValue& array, const RValue& index, const RValue& value) {
+    RValue* element = VM_Element(array, index);
+    if (!element || array.array->arrayFlags || !VM_IsOneOf(*element, VM_PLAIN_TO_STORE) ||
+        !VM_IsOneOf(value, VM_PLAIN_TO_STORE))
+        return RValue::Unset();
+    VM_CopyValue(*element, value);
+    return RValue::Undefined();
 }
 
 // --- maps ---
@@ -84,6 +101,26 @@ inline RValue VM_MapValue(const RValue& number, const RValue& key) {
     });
 }
 
+// For maps that serve as records. False unless the map shares the constant, and the value is a real or a
+// text.
+inline bool VM_ReadMapField(const RValue& number, const RefString& key, RValue& value) {
+    if (!DsMutex.TryLockAsFavoured()) [[unlikely]]
+        return false;
+    const CDS_Map* map = DsMaps.Get(VM_NumberIn(number));
+    const RValue* cell = map ? map->FindByRecord(key) : nullptr;
+    bool isRead = cell;
+    if (cell && RValue_GetKind(*cell) == VALUE_REAL) [[likely]] {
+        value = RValue::Real(cell->real);
+    } else if (cell && VM_IsText(*cell)) {
+        cell->string->AddRef();
+        value = RValue::String(cell->string);
+    } else {
+        isRead = false;
+    }
+    DsMutex.UnlockAsFavoured();
+    return isRead;
+}
+
 inline RValue VM_MapHas(const RValue& number, const RValue& key) {
     return VM_WithMapCell(number, key,
                           [](const CDS_Map&, RValue* cell) { return RValue::Real(cell != nullptr); });
@@ -108,16 +145,8 @@ inline RValue* VM_NamedCell(const RValue& holder, const RValue& name) {
     return object.variables.FindAgain(asked->ids.Single(), asked->place);
 }
 
-inline RValue VM_StructValue(const RValue& holder, const RValue& name) {
-    const RValue* cell = VM_NamedCell(holder, name);
-    if (cell && cell->kind == VALUE_REAL) return RValue::Real(cell->real);
-    return cell && VM_ShareStored(*cell) ? RValue{{.int64 = cell->int64}, cell->flags, cell->kind}
-                                         : RValue::Unset();
-}
-
 inline RValue VM_SetStructValue(const RValue& holder, const RValue& name, const RValue& value) {
-    RValue* cell = value.kind == VALUE_REAL && VariableWriteGuard <= 0 ? VM_NamedCell(holder, name) : nullptr;
-    if (!cell || cell->kind != VALUE_REAL || *RValue_GetText(name) == '@') return RValue::Unset();
-    cell->real = value.real;
-    return RValue::Undefined();
+    RValue* cell = VariableWriteGuard > 0 ? nullptr : VM_NamedCell(holder, name);
+    const bool isSet = cell && *RValue_GetText(name) != '@' && VM_SetCell(holder.object, *cell, value, false);
+    return isSet ? RValue::Undefined() : RValue::Unset();
 }

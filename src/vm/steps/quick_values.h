@@ -146,10 +146,10 @@ inline bool VM_IsWritable(const RefDynamicArrayOfRValue& array) {
 
 [[gnu::noinline]] inline bool VM_AppendElement(const RValue& container, const RValue& index, RValue& value,
                                                bool isTaken) {
-    if (!VM_IsArray(container) || index.kind != VALUE_REAL || value.kind == VALUE_UNSET) return false;
+    if (!VM_IsArray(container) || value.kind == VALUE_UNSET) return false;
     RefDynamicArrayOfRValue& array = *container.array;
     const int length = array.length;
-    if (index.real != length || array.owner == 0 || !VM_IsWritable(array)) return false;
+    if (VM_PlainIndex(index) != length || array.owner == 0 || !VM_IsWritable(array)) return false;
     array.Push(value);
     if (array.length == length) return false; // no memory
     if (isTaken) VM_Drop(value);

@@ -133,8 +133,16 @@ std::optional<bool> AreEqual(const RValue& left, const RValue& right) {
 } // namespace
 
 const VMStep* VM_CompareStep(VMExecFrame& frame, const VMStep* step) {
+    VMCallRecord& record = *frame.record;
+    const bool asksForEquality =
+        step->kind == VMStepKind::COMPARE_REALS && (step->extra == 0b010 || step->extra == 0b101);
+    if (asksForEquality && VM_IsText(record.Slot(step->b)) && VM_IsText(record.Slot(step->c))) {
+        const bool equal = record.Slot(step->b).string->ReadsAs(*record.Slot(step->c).string);
+        Finish(record, step, RValue::Bool(equal == (step->extra == 0b010)));
+        return step + 1;
+    }
     const bool holds = Compare(frame, step);
-    frame.record->Slot(step->a) = RValue::Bool(holds);
+    record.Slot(step->a) = RValue::Bool(holds);
     return step + 1;
 }
 

@@ -295,7 +295,8 @@ const VMStep* VM_ReferToElementStep(VMExecFrame& frame, const VMStep* step) {
 
 const VMStep* VM_DescendStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
-    const RValue container = record.Slot(step->b);
+    RValue container;
+    VM_CopyValue(container, record.Slot(step->b));
     const RValue* place = VM_IsReference(container) ? VM_ReferencedElement(container) : &container;
     const int index = ElementIndex(record.Slot(step->c));
     RefDynamicArrayOfRValue* array = place && RValue_GetKind(*place) == VALUE_ARRAY ? place->array : nullptr;

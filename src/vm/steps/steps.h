@@ -43,8 +43,8 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     VM_OPERATOR_KINDS(X, SHIFT_LEFT) VM_OPERATOR_KINDS(X, SHIFT_RIGHT)                        \
     X(BINARY) X(BINARY_NUMBER) /* every other operator of two operands */                     \
     X(COUNT_DOWN)    /* an integer less a number */                                           \
-    X(UNARY)         /* conversions and operators of one operand, but for the next two */     \
-    X(TO_INTEGER) X(NEGATE)                                                                   \
+    X(UNARY)         /* conversions and operators of one operand, but for the next three */   \
+    X(TO_INTEGER) X(NEGATE) X(NOT)                                                            \
     X(COMPARE)                                                                                \
     X(COMPARE_REALS) /* true for the orders in `extra`: less 1, equal 2, greater 4 */         \
     X(IS_NULLISH) X(IS_STATIC_READY)                                                          \
@@ -64,14 +64,16 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(CALL_SHORTCUT) /* a built-in function that belongs to the language */                   \
     X(CALL_BUILTIN)                                                                           \
     /* a built-in function that has a quick form, by the number of its arguments */           \
-    X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4)                           \
+    X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4) X(CALL_QUICK_MANY)        \
     /* such functions that the loop has in it, see quick_containers.h */                      \
     X(ARRAY_LENGTH) X(LIST_SIZE) X(LIST_GET) X(LIST_SET) X(GRID_GET) X(GRID_SET)              \
+    X(ARRAY_GET) X(ARRAY_SET)                                                                 \
     X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(STRUCT_GET) X(STRUCT_SET) X(IS_UNDEFINED)              \
     X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \
     X(REFER_TO_ELEMENT)       /* a = the place b[c], for an array within an array */          \
+    X(DESCEND)                /* the same, where b is such a place already */                 \
     X(SET_REFERENCED_ELEMENT) /* b[c] = a, where b is such a place */                         \
     X(GET_MEMBER)    /* a = a variable of the object b */                                     \
     X(GET_SELF_MEMBER) X(GET_OTHER_MEMBER) X(GET_GLOBAL) X(GET_STATIC)                        \
@@ -94,6 +96,7 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(ARRAY_BOUND) X(LIST_BOUND) /* a length, and the jump on "less than it" */               \
     X(COUNT_THEN_ARRAY_BOUND) X(COUNT_THEN_LIST_BOUND)                                        \
     X(REPEAT)        /* counting down, and the jump while something is left */                \
+    X(MAP_GET_FIELD) /* with a text that stands in the code */                                \
     X(TAKE_PARAMETERS) /* the first `extra` steps of a function, which copy its arguments */  \
     X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that uses it up */
 // clang-format on
@@ -113,6 +116,7 @@ enum VMStepFlags : uint8_t {
     VMSTEP_FREES_C = 2,
     VMSTEP_TO_LOCAL = 4,        // a is a variable that holds a value already
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
+    VMSTEP_KINDS_DECIDE = 8,    // an operator of two variables, or of a variable and a real
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
     VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
     VMSTEP_IS_STATEMENT = 16,   // the step behind a quick call does nothing but discard its result

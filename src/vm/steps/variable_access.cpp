@@ -486,10 +486,6 @@ bool VM_ReferToVariable(const VMAccess& access, RValue& result) {
     return ReferIntoCell(access, cell, holder, result);
 }
 
-bool VM_IsReference(const RValue& value) {
-    return value.kind == VALUE_ELEMENT_REFERENCE || value.kind == VALUE_ARGUMENT_REFERENCE;
-}
-
 RefDynamicArrayOfRValue* VM_ReferencedArray(const RValue& reference) {
     return reference.kind == VALUE_ELEMENT_REFERENCE ? reference.array : nullptr;
 }

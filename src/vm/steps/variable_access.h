@@ -55,7 +55,9 @@ constexpr uint32_t VALUE_ARGUMENT_REFERENCE = 0x7FFF11; // argument[n], which st
 inline RValue VM_ReferTo(RefDynamicArrayOfRValue* array, int index) {
     return {{.array = array}, static_cast<uint32_t>(index), VALUE_ELEMENT_REFERENCE};
 }
-bool VM_IsReference(const RValue& value);
+inline bool VM_IsReference(const RValue& value) {
+    return value.kind == VALUE_ELEMENT_REFERENCE || value.kind == VALUE_ARGUMENT_REFERENCE;
+}
 // Null when it is gone.
 inline RValue* VM_ReferencedElement(const RValue& reference) {
     if (reference.kind == VALUE_ARGUMENT_REFERENCE) return static_cast<RValue*>(reference.pointer);

@@ -51,6 +51,7 @@ VMStepKind ChooseWay(std::span<VMStep> steps) {
             return next.kind == ARRAY_LENGTH ? COUNT_THEN_ARRAY_BOUND : COUNT_THEN_LIST_BOUND;
         return WayOfCount(step, next);
     }
+    if (step.kind == MAP_GET && VM_IsText(step.builtin->arguments[1].constant)) return MAP_GET_FIELD;
     if (step.kind == ADD_LOCAL && step.a == step.b) return ADD_IN_PLACE;
     if (step.kind == COUNT_DOWN && next.kind == JUMP_POSITIVE && step.a == step.b && next.b == step.a &&
         next.flags & VMSTEP_WAITS_FOR_TRUE)

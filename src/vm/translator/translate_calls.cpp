@@ -58,13 +58,22 @@ namespace {
 
 // Each has a quick form for one number of arguments only.
 constexpr std::pair<std::string_view, VMStepKind> CALLS_WITHIN_LOOP[] = {
-    {"array_length", VMStepKind::ARRAY_LENGTH},      {"array_length_1d", VMStepKind::ARRAY_LENGTH},
-    {"ds_list_size", VMStepKind::LIST_SIZE},         {"ds_list_find_value", VMStepKind::LIST_GET},
-    {"ds_list_set", VMStepKind::LIST_SET},           {"ds_list_replace", VMStepKind::LIST_SET},
-    {"ds_grid_get", VMStepKind::GRID_GET},           {"ds_grid_set", VMStepKind::GRID_SET},
-    {"ds_map_find_value", VMStepKind::MAP_GET},      {"ds_map_set", VMStepKind::MAP_SET},
-    {"ds_map_exists", VMStepKind::MAP_HAS},          {"is_undefined", VMStepKind::IS_UNDEFINED},
-    {"variable_struct_get", VMStepKind::STRUCT_GET}, {"variable_struct_set", VMStepKind::STRUCT_SET},
+    {"array_length", VMStepKind::ARRAY_LENGTH},
+    {"array_length_1d", VMStepKind::ARRAY_LENGTH},
+    {"array_get", VMStepKind::ARRAY_GET},
+    {"array_set", VMStepKind::ARRAY_SET},
+    {"ds_list_size", VMStepKind::LIST_SIZE},
+    {"ds_list_find_value", VMStepKind::LIST_GET},
+    {"ds_list_set", VMStepKind::LIST_SET},
+    {"ds_list_replace", VMStepKind::LIST_SET},
+    {"ds_grid_get", VMStepKind::GRID_GET},
+    {"ds_grid_set", VMStepKind::GRID_SET},
+    {"ds_map_find_value", VMStepKind::MAP_GET},
+    {"ds_map_set", VMStepKind::MAP_SET},
+    {"ds_map_exists", VMStepKind::MAP_HAS},
+    {"is_undefined", VMStepKind::IS_UNDEFINED},
+    {"variable_struct_get", VMStepKind::STRUCT_GET},
+    {"variable_struct_set", VMStepKind::STRUCT_SET},
 };
 
 // Answers the kind of step that makes the call.
@@ -74,6 +83,7 @@ VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
     const QuickForm* form = exists ? Function_FindQuickForm(BuiltinFunctions[id].routine, count) : nullptr;
     if (!form) return VMStepKind::CALL_BUILTIN;
     site.quick = form->quick;
+    if (count > MOST_QUICK_ARGUMENTS) return VMStepKind::CALL_QUICK_MANY;
     int16_t* taken = site.taken;
     for (int index = 0; index < count; ++index)
         if (site.arguments[index].isTaken && form->MayHoldReference(index))

@@ -139,7 +139,9 @@ void VMTranslator::TranslateBinary() {
     const int opcode = instruction.Opcode();
     const bool widthMatters = opcode == VMOP_REM || opcode == VMOP_SHL || opcode == VMOP_SHR;
     const bool variables = instruction.Mode() == 0 && MayBeReals(left, right, !widthMatters);
-    int flags = 0;
+    const bool areVariables =
+        instruction.FirstType() == VMTYPE_VARIABLE && instruction.SecondType() == VMTYPE_VARIABLE;
+    int flags = areVariables ? VMSTEP_KINDS_DECIDE : 0;
     const int b = Operand(left, VMSTEP_FREES_B, flags), c = Operand(right, VMSTEP_FREES_C, flags);
     const int step = Emit(variables ? QuickArithmetic(instruction) : VMStepKind::BINARY, 0, b, c, flags);
     PushResult(step, ResultWidth(instruction));
@@ -189,6 +191,9 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     if ((!onLeft && !onRight) || otherType != VMTYPE_VARIABLE) return false;
 
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
+    const int numberType = onLeft ? instruction.SecondType() : instruction.FirstType();
+    if (number.constant.kind == VALUE_REAL && (numberType == VMTYPE_DOUBLE || numberType == VMTYPE_VARIABLE))
+        flags |= VMSTEP_KINDS_DECIDE;
     const int b = Operand(other, VMSTEP_FREES_B, flags);
     const int step = Emit(WithNumber(QuickArithmetic(instruction)), 0, b, 0, flags);
     PutNumber(StepAt(step), number);
@@ -206,9 +211,16 @@ void VMTranslator::TranslateUnary() {
     int flags = 0;
     const int b = Operand(operand, VMSTEP_FREES_B, flags);
     const bool negates = instruction.Opcode() == VMOP_NEG && !scripted && type == VMTYPE_VARIABLE;
-    const int step = Emit(negates ? VMStepKind::NEGATE : VMStepKind::UNARY, 0, b, 0, flags);
+    const bool turnsTruth = instruction.Opcode() == VMOP_NOT && !scripted && type == VMTYPE_BOOL;
+    const int step = Emit(negates      ? VMStepKind::NEGATE
+                          : turnsTruth ? VMStepKind::NOT
+                                       : VMStepKind::UNARY,
+                          0, b, 0, flags);
     const bool logicalNot = instruction.Opcode() == VMOP_NOT && instruction.Mode() == 1;
-    PushResult(step, logicalNot ? 4 : scripted || type == VMTYPE_STRING ? 16 : VM_ItemWidth(type));
+    PushResult(step, logicalNot                          ? 4
+                     : scripted || type == VMTYPE_STRING ? 16
+                                                         : VM_ItemWidth(type))
+        .isTruth = turnsTruth;
 }
 
 // --- conversions ------------------------------------------------------------------------------------------

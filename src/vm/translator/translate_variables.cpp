@@ -387,7 +387,7 @@ void VMTranslator::TranslateBreak() {
         VMItem index = Pop(VMTYPE_INT32), container = PopContainer();
         int flags = 0;
         const int c = Operand(index, 0, flags), b = Operand(container, VMSTEP_FREES_B, flags);
-        PushResult(EmitGeneral(VM_DescendStep, 0, b, c, flags), 16).isReference = true;
+        PushResult(Emit(VMStepKind::DESCEND, 0, b, c, flags), 16).isReference = true;
         return;
     }
     case VMBREAK_SET_OWNER: {

@@ -182,7 +182,7 @@ void VMTranslator::AssignSlots() {
             VMBuiltinSite::Argument& argument = site->arguments[index];
             assign(argument.slot);
             argument.place = argument.slot ? VMValuePlace(argument.slot) : VMValuePlace(argument.constant);
-            if (site->quick) site->places[index] = argument.place;
+            if (index < MOST_QUICK_ARGUMENTS) site->places[index] = argument.place;
         }
     }
     for (auto& live : function.liveSets)
