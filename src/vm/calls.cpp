@@ -27,15 +27,15 @@
 
 // --- functions --------------------------------------------------------------------------------------------
 
-VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, bool traced) {
+VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, VMWatchers watchers) {
     VMBuffer& buffer = *entry.buffer;
     buffer.Prepare();
     if (!buffer.decoded) return nullptr;
     const bool isShared = entry.flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
     const bool holdsSomething = locals && (locals->prototype || locals->Variables());
     const auto place = isShared || holdsSomething ? VMLocalsPlace::IN_OBJECT : VMLocalsPlace::IN_FRAME;
-    VMFunction* function = buffer.decoded->FunctionOf(entry, place, traced);
-    if (!locals && !traced) buffer.usualForm = function;
+    VMFunction* function = buffer.decoded->FunctionOf(entry, place, watchers);
+    if (!locals && !watchers.Any()) buffer.usualForm = function;
     return function;
 }
 
@@ -122,7 +122,7 @@ void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     if (record.outer) return VM_LeaveOuterBuiltin(frame);
     ReleaseValues(record.arguments, record.argumentCount);
     VM_MakeInnermost(frame, *record.caller);
-    if (ProfilerEnabled) Profiler_Pop();
+    if (frame.watchers.profiler && ProfilerEnabled) Profiler_Pop();
 }
 
 [[gnu::flatten]] const VMStep* VM_ReturnStep(VMExecFrame& frame, const VMStep* step) {
@@ -173,10 +173,10 @@ const VMStep* FinishCall(VMExecFrame& frame, const VMStep* step, ScopedValue& re
 }
 
 // Null when the script has no code to run.
-VMFunction* FunctionOfScript(const CScript& script, const WZObjectBase* locals, bool traced) {
+VMFunction* FunctionOfScript(const CScript& script, const WZObjectBase* locals, VMWatchers watchers) {
     CCode* entry = script.code.get();
     if (!entry || !entry->buffer || entry->buffer->size == 0) return nullptr;
-    return VM_FunctionOf(*entry, locals, traced);
+    return VM_FunctionOf(*entry, locals, watchers);
 }
 
 // Goes on in the script, or after the call when there is nothing to run. Takes over the arguments.
@@ -188,14 +188,14 @@ const VMStep* CallScript(VMExecFrame& frame, const VMStep* step, CScript* script
     }
     if (VM_TraceCalls) DebugConsole.Output("script call = %s\n", script->name.c_str());
     callee.entry = script->code.get();
-    callee.function = FunctionOfScript(*script, callee.locals, frame.traced);
+    callee.function = FunctionOfScript(*script, callee.locals, frame.watchers);
     if (!callee.function) {
         ReleaseValues(arguments, count);
         frame.record->Slot(step->a) = RValue::Undefined();
         return step + 1;
     }
     callee.swapsPrototype = callee.entry->flags & CODE_CONSTRUCTOR;
-    if (ProfilerEnabled) Profiler_Push(PROFILER_CODE, callee.entry->index);
+    if (frame.watchers.profiler && ProfilerEnabled) Profiler_Push(PROFILER_CODE, callee.entry->index);
     VM_EnterFunction(frame, callee, arguments, count);
     return callee.function->steps.data();
 }
@@ -216,7 +216,7 @@ const VMStep* VM_CallScriptStep(VMExecFrame& frame, const VMStep* step) {
     const int count = ArgumentCount(step);
     const VMCallee callee{.self = frame.record->self, .other = frame.record->other};
     const VMStep* next = CallScript(frame, step, script, callee, ArgumentsOf(frame, step, count), count);
-    const VMCallTarget* target = frame.traced ? nullptr : VM_TargetOf(script);
+    const VMCallTarget* target = frame.watchers.Any() ? nullptr : VM_TargetOf(script);
     if (target) site.target = *target; // the loop calls it by itself from now on
     return next;
 }

@@ -167,15 +167,15 @@ int DecodedCode::FinallyEnd(int begin) const {
     return known == finallyEnds.end() ? Size() : known->second;
 }
 
-VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, bool traced) {
-    return FunctionAt(entry.startOffset, entry.argumentCount, locals, traced);
+VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, VMWatchers watchers) {
+    return FunctionAt(entry.startOffset, entry.argumentCount, locals, watchers);
 }
 
-VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, bool traced) {
+VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers) {
     const bool inObject = locals == VMLocalsPlace::IN_OBJECT;
     for (const auto& function : functions)
         if (function->start == start && function->argumentCount == argumentCount &&
-            function->traced == traced && (function->localsInObject || !inObject))
+            function->watchers == watchers && (function->localsInObject || !inObject))
             return function.get();
     try {
         if (start != Size() && !IsInstruction(start))
@@ -184,7 +184,7 @@ VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace 
         function->code = this;
         function->start = start;
         function->argumentCount = argumentCount;
-        function->traced = traced;
+        function->watchers = watchers;
         function->localsInObject = inObject;
         VM_Translate(*function);
         functions.push_back(std::move(function));

@@ -44,8 +44,8 @@ struct DecodedCode {
 
     // The function that begins at the entry's start. Damaged code is a runtime error; null while errors are
     // suppressed.
-    VMFunction* FunctionOf(const CCode& entry, VMLocalsPlace locals, bool traced);
-    VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, bool traced);
+    VMFunction* FunctionOf(const CCode& entry, VMLocalsPlace locals, VMWatchers watchers);
+    VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers);
 
     const uint8_t* source;       // where the debugger patches its breakpoints
     std::vector<uint32_t> words; // the game's own, whatever the debugger has written over them

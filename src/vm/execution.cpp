@@ -5,6 +5,7 @@
 #include <new>
 
 #include "core/consoles.h"
+#include "core/profiler_marks.h"
 #include "host/desktop/dialogs.h"
 #include "host/os/crashes.h"
 #include "host/os/process.h"
@@ -97,7 +98,7 @@ VMRun::VMRun(RValue* result, int argumentCount, RValue* arguments)
     frame.caller = VM_CurrentFrame;
     frame.result = result;
     frame.frameChain = frame.caller ? frame.caller->frameChain : &Frame_Chain();
-    frame.traced = Debug_IsConnected();
+    frame.watchers = {.debugger = Debug_IsConnected(), .profiler = ProfilerEnabled};
 }
 
 RValue* VMRun::PlaceArguments() {
@@ -167,7 +168,7 @@ VMRun::~VMRun() {
     if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
     if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());
     VMRun run(result, argc, args);
-    VMFunction* function = VM_FunctionOf(*code, locals, run.IsTraced());
+    VMFunction* function = VM_FunctionOf(*code, locals, run.Watchers());
     if (!function) return;
     run.Run({.entry = code, .function = function, .self = self, .other = other, .locals = locals});
 }

@@ -96,7 +96,7 @@ struct VMExecFrame {
     VMCallRecord* record = nullptr; // the innermost function
     RValue* result = nullptr;       // may be null
     CompiledFrame** frameChain = nullptr;
-    bool traced = false;
+    VMWatchers watchers;
     bool finished = false;      // the first function has returned, and only its arguments are left
     int32_t faultPosition = -1; // of an error that belongs to an earlier instruction than the one that runs
 };
@@ -192,10 +192,10 @@ inline void VM_FinishRun(VMExecFrame& frame, const RValue& result, bool keepsRes
 // Ends the process, with a word to the player or the log.
 [[noreturn]] void VM_ReportStackOverflow(const char* name);
 // The entry's code in the form that fits the call, translated if need be. Null when there is nothing to run.
-VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, bool traced);
-inline VMFunction* VM_FunctionOf(CCode& entry, const WZObjectBase* locals, bool traced) {
-    VMFunction* usual = locals || traced ? nullptr : entry.buffer->usualForm;
-    return usual ? usual : VM_TranslateEntry(entry, locals, traced);
+VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, VMWatchers watchers);
+inline VMFunction* VM_FunctionOf(CCode& entry, const WZObjectBase* locals, VMWatchers watchers) {
+    VMFunction* usual = locals || watchers.Any() ? nullptr : entry.buffer->usualForm;
+    return usual ? usual : VM_TranslateEntry(entry, locals, watchers);
 }
 
 // The value in a slot, taken out of it when the step is its last reader.

@@ -2,7 +2,6 @@
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
 #include <cmath>
 
-#include "core/profiler_marks.h"
 #include "script/code.h"
 #include "value/comparison.h"
 #include "vm/decoded_code.h"
@@ -411,7 +410,7 @@ L_JUMP_COMPARED:
 
 L_CALL_SCRIPT : {
     const VMCallTarget& target = step->site->target;
-    if (target.generation != VM_CodeGeneration || ProfilerEnabled) HAND_TO(VM_CallScriptStep);
+    if (target.generation != VM_CodeGeneration) HAND_TO(VM_CallScriptStep);
     RECORD->step = step;
     VMCallRecord* callee = VM_EnterQuickly(frame, target, RECORD->self, RECORD->other, &SLOT(b), step->extra);
     if (!callee) HAND_TO(VM_CallScriptStep);
@@ -422,10 +421,11 @@ L_CALL_SCRIPT : {
 }
 L_CALL_VALUE : {
     RValue* values = &SLOT(b); // the callee, the self that it is called for, and the arguments
-    if (ProfilerEnabled || frame.traced || VM_IsOneOf(values[1], VM_COUNTED)) HAND_TO(VM_CallValueStep);
+    if (VM_IsOneOf(values[1], VM_COUNTED)) HAND_TO(VM_CallValueStep);
     WZObjectBase* self = ObjectIn(values[1]);
     const VMCallTarget* target = VM_TargetOfValue(values[0], self);
     if (!target || !self || target->isConstructor) HAND_TO(VM_CallValueStep);
+    target = VM_AsLastTime(target, step->lastTarget);
     RECORD->step = step;
     VMCallRecord* callee = VM_EnterQuickly(frame, *target, self, RECORD->other, values + 2, step->extra);
     if (!callee) HAND_TO(VM_CallValueStep);
@@ -434,7 +434,6 @@ L_CALL_VALUE : {
     goto * step->label;
 }
 L_CALL_SHORTCUT:
-    if (ProfilerEnabled) goto L_CALL_BUILTIN;
     HAND_TO(step->builtin->shortcut);
 #define RETURN_WITH(result)                                                                                  \
     do {                                                                                                     \
@@ -455,24 +454,23 @@ L_CALL_SHORTCUT:
         NEXT;                                                                                                \
     } while (0)
 L_RETURN : {
-    if (RECORD->extras || ProfilerEnabled) HAND_TO(VM_ReturnStep);
+    if (RECORD->extras) HAND_TO(VM_ReturnStep);
     RValue result;
     VM_CopyValue(result, SLOT(b));
     SLOT(b).kind = VALUE_UNDEFINED; // the result leaves, whatever slot it stood in
     RETURN_WITH(result);
 }
 L_RETURN_CONSTANT : {
-    if (RECORD->extras || ProfilerEnabled) goto L_LOAD;
+    if (RECORD->extras) goto L_LOAD;
     const RValue result = {{.int64 = step->payload}, 0, static_cast<uint32_t>(step->extra)};
     ++step;
     RETURN_WITH(result);
 }
 #undef RETURN_WITH
+#define STRUCTURE VM_AsLastTime(VM_NumberIn(SLOT(b)), step->lastNumber)
 #define GIVEN(index) step->builtin->places[index].In(slots)
 #define QUICK_CALL(NAME, RESULT, OTHERWISE)                                                                  \
     L_##NAME : {                                                                                             \
-        if (ProfilerEnabled) [[unlikely]]                                                                    \
-            goto L_CALL_BUILTIN;                                                                             \
         RECORD->step = step; /* memory can run out */                                                        \
         const RValue result = RESULT;                                                                        \
         if (result.kind == VALUE_UNSET) [[unlikely]]                                                         \
@@ -502,16 +500,15 @@ L_RETURN_CONSTANT : {
     QUICK_CALL(IS_UNDEFINED, RValue::Real(SLOT(b).kind == VALUE_UNDEFINED), CALL_QUICK_1)
 L_MAP_GET_FIELD : {
     RValue value;
-    if (ProfilerEnabled || !VM_ReadMapField(SLOT(b), *step->builtin->arguments[1].constant.string, value))
-        [[unlikely]]
+    if (!VM_ReadMapField(SLOT(b), *step->builtin->arguments[1].constant.string, value)) [[unlikely]]
         goto L_MAP_GET;
     ANSWER(value);
 }
-// The same for calls that are given nothing but numbers, which nobody has to let go of.
+// The same for calls that are given nothing but numbers, which nobody has to let go of. The second is in c.
 #define READ_CELL(NAME, CELL, OTHERWISE)                                                                     \
     L_##NAME : {                                                                                             \
         const RValue* cell = CELL;                                                                           \
-        if (!cell || ProfilerEnabled) [[unlikely]]                                                           \
+        if (!cell) [[unlikely]]                                                                              \
             goto L_##OTHERWISE;                                                                              \
         if (RValue_GetKind(*cell) == VALUE_REAL) [[likely]]                                                  \
             ANSWER(RValue::Real(cell->real));                                                                \
@@ -520,14 +517,14 @@ L_MAP_GET_FIELD : {
             goto L_##OTHERWISE;                                                                              \
         ANSWER(result);                                                                                      \
     }
-    READ_CELL(LIST_GET, VM_ListCell(DsLists.Get(VM_NumberIn(SLOT(b))), GIVEN(1)), CALL_QUICK_2)
-    READ_CELL(GRID_GET, VM_GridCell(DsGrids.Get(VM_NumberIn(SLOT(b))), GIVEN(1), GIVEN(2)), CALL_QUICK_3)
+    READ_CELL(LIST_GET, VM_ListCell(DsLists.Get(STRUCTURE), SLOT(c)), CALL_QUICK_2)
+    READ_CELL(GRID_GET, VM_GridCell(DsGrids.Get(STRUCTURE), SLOT(c), GIVEN(2)), CALL_QUICK_3)
 // The value that is written may be the one reference that the call takes.
 #define WRITE_CELL(NAME, TABLE, CELL, VALUE, OTHERWISE)                                                      \
     L_##NAME : {                                                                                             \
-        const auto* structure = TABLE.Get(VM_NumberIn(SLOT(b)));                                             \
+        const auto* structure = TABLE.Get(STRUCTURE);                                                        \
         RValue* cell = CELL;                                                                                 \
-        if (!cell || !HAS(IS_STATEMENT) || ProfilerEnabled) [[unlikely]]                                     \
+        if (!cell || !HAS(IS_STATEMENT)) [[unlikely]]                                                        \
             goto L_##OTHERWISE;                                                                              \
         if (!VM_OverwriteCell(*structure, *cell, VALUE)) [[unlikely]]                                        \
             goto L_##OTHERWISE;                                                                              \
@@ -535,8 +532,8 @@ L_MAP_GET_FIELD : {
         ++step;                                                                                              \
         NEXT;                                                                                                \
     }
-    WRITE_CELL(LIST_SET, DsLists, VM_ListCell(structure, GIVEN(1)), GIVEN(2), CALL_QUICK_3)
-    WRITE_CELL(GRID_SET, DsGrids, VM_GridCell(structure, GIVEN(1), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
+    WRITE_CELL(LIST_SET, DsLists, VM_ListCell(structure, SLOT(c)), GIVEN(2), CALL_QUICK_3)
+    WRITE_CELL(GRID_SET, DsGrids, VM_GridCell(structure, SLOT(c), GIVEN(2)), GIVEN(3), CALL_QUICK_4)
 // A loop that goes on needs neither the length in its slot nor the step that compares it.
 #define LENGTH_STEPS(NAME, BOUND, MEASURE)                                                                   \
     L_##NAME : {                                                                                             \
@@ -560,13 +557,13 @@ L_MAP_GET_FIELD : {
         JUMP_AWAY;                                                                                           \
     }
 #define MEASURE_ARRAY                                                                                        \
-    if (!VM_IsArray(SLOT(b)) || ProfilerEnabled) [[unlikely]]                                                \
+    if (!VM_IsArray(SLOT(b))) [[unlikely]]                                                                   \
         goto L_CALL_QUICK_1;                                                                                 \
     const double length = SLOT(b).array->length;                                                             \
     if (HAS(FREES_B)) VM_Drop(SLOT(b))
 #define MEASURE_LIST                                                                                         \
-    const CDS_List* list = DsLists.Get(VM_NumberIn(SLOT(b)));                                                \
-    if (!list || ProfilerEnabled) [[unlikely]]                                                               \
+    const CDS_List* list = DsLists.Get(STRUCTURE);                                                           \
+    if (!list) [[unlikely]]                                                                                  \
         goto L_CALL_QUICK_1;                                                                                 \
     const double length = list->Size()
     LENGTH_STEPS(ARRAY_LENGTH, ARRAY_BOUND, MEASURE_ARRAY)
@@ -579,8 +576,9 @@ L_MAP_GET_FIELD : {
 #undef WRITE_CELL
 #undef QUICK_CALL
 #undef GIVEN
+#undef STRUCTURE
 L_CALL_THIS:
-    if (!ProfilerEnabled) ANSWER(RValue::Object(RECORD->self));
+    ANSWER(RValue::Object(RECORD->self));
 L_CALL_BUILTIN:
     HAND_TO(VM_CallBuiltinStep);
 

@@ -23,7 +23,7 @@ class VMRun {
     VMRun(const VMRun&) = delete;
     VMRun& operator=(const VMRun&) = delete;
 
-    bool IsTraced() const { return frame.traced; }
+    VMWatchers Watchers() const { return frame.watchers; }
     void Run(const VMCallee& callee);
 
   private:

@@ -187,7 +187,8 @@ TEST(Code, TracedCodeDoesTheSame) {
                     {});
     CCode& entry = EntryOf("work");
     entry.buffer->Prepare();
-    VMFunction* traced = entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::IN_FRAME, true);
+    VMFunction* traced =
+        entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::IN_FRAME, {.debugger = true});
     ScopedValue result;
     VM_PauseRequested = true;
     {

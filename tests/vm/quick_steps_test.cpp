@@ -159,6 +159,18 @@ TEST(QuickSteps, LoopsCountAlikeWithAnyCounterAndBound) {
     }
 }
 
+TEST(QuickSteps, CountingWithinAnExpressionGivesTheOldOrTheNewValue) {
+    const Expression after = {I.code + "dup.v\npush.i 1\nadd.i.v\n" + I.store, 'v'};
+    const Expression before = {(I - 1).code + "dup.v\n" + I.store, 'v'};
+    Program program({{"run", Body(1, {Set(I, Argument(0)), Return(Array({I, before, I, after, after, I}))})},
+                     {"unset", Body(0, {If(Global("never"), {Set(I, 0)}), Return(after)})}});
+    // Arguments are computed from the last to the first.
+    EXPECT_EQ(program.Answer("run", {RValue::Real(5)}), "[ 6,6,7,6,5,5 ]");
+    EXPECT_EQ(program.Answer("run", {RValue::Int64(5)}), "[ 6,6,7,6,5,5 ]");
+    GlobalObject->AddReal("never", 0, PROPERTY_NORMAL);
+    EXPECT_THAT(program.Answer("unset"), HasSubstr("not set before reading it"));
+}
+
 namespace {
 
 // One structure of each kind, all with the number 0, a struct and an array; and all that they hold, as a

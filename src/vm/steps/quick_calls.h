@@ -7,7 +7,7 @@
 #include "vm/frame.h"
 
 // Null unless the script has run before and keeps its locals in the frame, or when there is no script. Not
-// for traced code.
+// for code that is watched.
 const VMCallTarget* VM_FindTarget(const CScript& script);
 inline const VMCallTarget* VM_TargetOf(const CScript* script) {
     if (!script) return nullptr;

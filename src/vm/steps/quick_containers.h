@@ -41,7 +41,13 @@ inline bool VM_OverwriteCell(const DsStructure& structure, RValue& cell, const R
 }
 
 inline RValue* VM_ListCell(const CDS_List* list, const RValue& position) {
-    return list ? list->Get(VM_NumberIn(position)) : nullptr;
+    if (!list || position.kind != VALUE_REAL) [[unlikely]]
+        return nullptr;
+    const auto place = static_cast<uint64_t>(Real_ToInt64(position.real));
+    if (place >= static_cast<uint32_t>(list->Size())) [[unlikely]]
+        return nullptr;
+    if (!list->begin()) __builtin_unreachable(); // which spares the caller a second look
+    return list->begin() + place;
 }
 
 inline RValue* VM_GridCell(const CDS_Grid* grid, const RValue& x, const RValue& y) {

@@ -12,6 +12,18 @@
 #include "value/conversions.h"
 #include "value/ref_array.h"
 
+// Answers `value`. Where that is mostly the same as `last`, the processor can go on with that one while the
+// loads that lead to the value are still on their way.
+template<class Value> Value VM_AsLastTime(Value value, Value& last) {
+    Value guess = last;
+    const bool isRight = guess == value;
+    asm("" : "+r"(guess)); // or the compiler takes the one for the other
+    if (isRight) [[likely]]
+        return guess;
+    asm volatile(""); // or it chooses without a jump, which waits for both
+    return last = value;
+}
+
 // --- kinds ---
 
 // As bits by the low five bits of the kind word, as RValue's own tests take them.

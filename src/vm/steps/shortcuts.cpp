@@ -39,10 +39,11 @@ const VMCallTarget* TargetOf(const VMExecFrame& frame, const CScript* script) {
 }
 
 // The first argument named the script, the others are for it.
-const VMStep* Run(VMExecFrame& frame, const VMStep* step, const VMCallTarget& target, WZObjectBase* self,
+const VMStep* Run(VMExecFrame& frame, const VMStep* step, const VMCallTarget& found, WZObjectBase* self,
                   CScriptRef* constructor) {
     VMCallRecord& caller = *frame.record;
-    const VMBuiltinSite& site = *step->builtin;
+    VMBuiltinSite& site = *step->builtin;
+    const VMCallTarget& target = *VM_AsLastTime(&found, site.lastTarget);
     const VMFunction& function = *target.function;
     const int given = static_cast<int>(site.arguments.size()) - 1;
     const int count = std::max(given, function.argumentCount);

@@ -141,8 +141,12 @@ struct VMStep {
         struct VMBuiltinSite* builtin;
         const struct VMJumpTable* table;
         struct VMCallSite* site;
+        mutable const VMCallTarget* lastTarget; // of a call of a value; only to compare with
     };
-    uint32_t word; // the instruction, or the instance kind of a variable step
+    union {
+        uint32_t word;              // the instruction, or the instance kind of a variable step
+        mutable int32_t lastNumber; // of the list or grid that a quick call was given
+    };
     int32_t
         extra; // how many steps a jump goes, the id of a function, a number, the operand of a variable step
 };
@@ -187,6 +191,7 @@ struct VMBuiltinSite {
     std::vector<Argument> arguments;
 
     VMHandler shortcut = nullptr;
+    const VMCallTarget* lastTarget = nullptr; // only to compare with
     uint32_t place = 0; // of a constructor among the global variables, when it was last looked for
 };
 
@@ -224,6 +229,15 @@ struct VMHandlerEntry {
     int32_t step;
 };
 
+// Who looks on while a function runs. It is translated once for each, so that the usual form need not ask.
+struct VMWatchers {
+    bool debugger = false; // every instruction asks it first
+    bool profiler = false; // is told of every call
+
+    bool Any() const { return debugger || profiler; }
+    bool operator==(const VMWatchers&) const = default;
+};
+
 struct VMFunction {
     std::vector<VMStep> steps;
     std::vector<VMStepOrigin> origins; // one for each step
@@ -243,7 +257,7 @@ struct VMFunction {
     int32_t localCount = 0;
     int32_t slotCount = 0;       // locals and intermediate values
     bool localsInObject = false; // locals live in a struct that other code can see
-    bool traced = false;         // every instruction asks the debugger first
+    VMWatchers watchers;
 
     VMFunction() = default;
     ~VMFunction() { Clear(); }

@@ -76,6 +76,14 @@ constexpr std::pair<std::string_view, VMStepKind> CALLS_WITHIN_LOOP[] = {
     {"variable_struct_set", VMStepKind::STRUCT_SET},
 };
 
+bool TakesIndexFromSlot(int id) {
+    if (id < 0 || id >= static_cast<int>(BuiltinFunctions.size())) return false;
+    return std::ranges::any_of(CALLS_WITHIN_LOOP, [id](const auto& call) {
+        return call.first == BuiltinFunctions[id].name && call.second >= VMStepKind::LIST_GET &&
+               call.second <= VMStepKind::GRID_SET;
+    });
+}
+
 // Answers the kind of step that makes the call.
 VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
     const int count = static_cast<int>(site.arguments.size());
@@ -105,6 +113,8 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
     SettleForEffects();
 
     VMBuiltinSite& site = *function.builtinSites.emplace_back(std::make_unique<VMBuiltinSite>());
+    if (count > 1 && TakesIndexFromSlot(id) && arguments[1].place == VMItem::CONSTANT)
+        Materialise(arguments[1]);
     for (VMItem& argument : arguments) {
         if (argument.place == VMItem::CONSTANT) {
             site.arguments.push_back({.constant = argument.constant});
@@ -116,14 +126,16 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
             site.arguments.push_back({slot, isTaken != 0, isNewMethod});
         }
     }
-    VMStepKind kind = AdoptQuickForm(site, id);
-    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()) && !function.traced)
+    VMStepKind kind = function.watchers.profiler ? VMStepKind::CALL_BUILTIN : AdoptQuickForm(site, id);
+    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()) && !function.watchers.Any())
         site.shortcut = VM_FindShortcut(BuiltinFunctions[id].name, count);
     if (site.shortcut) kind = VMStepKind::CALL_SHORTCUT;
     const bool takesReferences = site.taken[0] != 0;
-    if (count == 0 && code.Calls(position, "@@This@@")) kind = VMStepKind::CALL_THIS;
-    const int step =
-        Emit(kind, 0, site.quick ? site.arguments[0].slot : 0, 0, takesReferences ? VMSTEP_FREES_B : 0);
+    if (count == 0 && code.Calls(position, "@@This@@") && !function.watchers.profiler)
+        kind = VMStepKind::CALL_THIS;
+    const int b = site.quick ? site.arguments[0].slot : 0,
+              c = site.quick && count > 1 ? site.arguments[1].slot : 0;
+    const int step = Emit(kind, 0, b, c, takesReferences ? VMSTEP_FREES_B : 0);
     StepAt(step).builtin = &site;
     StepAt(step).extra = id;
     // The arguments are gone, and must not count as values that the next steps hold.
@@ -143,7 +155,8 @@ void VMTranslator::TranslateCallValue() {
     const int count = instruction.word & 0xFFFF;
     PopArguments(count + 2);
     const int callee = TemporarySlot(Depth() + count + 1);
-    const int step = Emit(VMStepKind::CALL_VALUE, 0, callee);
+    const int step = function.watchers.Any() ? EmitGeneral(VM_CallValueStep, 0, callee)
+                                             : Emit(VMStepKind::CALL_VALUE, 0, callee);
     StepAt(step).extra = count;
     PushResult(step, 16);
 }
@@ -248,7 +261,10 @@ void VMTranslator::EmitReturn(VMItem& value, int flags) {
     int unused = 0;
     const int b = Operand(value, 0, unused);
     takenHomes.clear();
-    Emit(VMStepKind::RETURN, 0, b, 0, flags);
+    if (function.watchers.profiler)
+        EmitGeneral(VM_ReturnStep, 0, b, 0, flags);
+    else
+        Emit(VMStepKind::RETURN, 0, b, 0, flags);
 }
 
 // --- with-blocks ------------------------------------------------------------------------------------------

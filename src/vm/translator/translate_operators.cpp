@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr uint32_t DUP_OF_VARIABLE = VMOP_DUP << 24 | VMTYPE_VARIABLE << 16;
+
 bool IsPlainNumber(const VMItem& item) {
     const uint32_t kind = RValue_GetKind(item.constant);
     return item.place == VMItem::CONSTANT && (kind == VALUE_REAL || kind == VALUE_INT32);
@@ -190,6 +192,15 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     VMItem& other = onLeft ? right : left;
     if ((!onLeft && !onRight) || otherType != VMTYPE_VARIABLE) return false;
 
+    // i++ and ++i within an expression: the operator works on the variable itself, and no copy of its result
+    // is made.
+    const int local = other.place == VMItem::VARIABLE && other.slot < 0 ? other.slot : 0;
+    const bool copiesResult =
+        local && next < code.Size() && code.At(next).word == DUP_OF_VARIABLE && !code.IsTarget(next);
+    const int store = copiesResult ? code.Next(next) : next;
+    const bool changesLocal = local && StoresInLocal(store, local);
+    if (changesLocal) KeepVariable(local);
+
     int flags = onLeft ? VMSTEP_NUMBER_ON_LEFT : 0;
     const int numberType = onLeft ? instruction.SecondType() : instruction.FirstType();
     if (number.constant.kind == VALUE_REAL && (numberType == VMTYPE_DOUBLE || numberType == VMTYPE_VARIABLE))
@@ -198,6 +209,12 @@ bool VMTranslator::TranslateNumberOperand(VMItem& left, VMItem& right) {
     const int step = Emit(WithNumber(QuickArithmetic(instruction)), 0, b, 0, flags);
     PutNumber(StepAt(step), number);
     PushResult(step, ResultWidth(instruction));
+    if (changesLocal && copiesResult) {
+        VMItem result = PopItem();
+        StoreInVariable(result, local);
+        PushVariable(local);
+        next = code.Next(store);
+    }
     return true;
 }
 
@@ -327,7 +344,7 @@ bool VMTranslator::IsLoopHead(int place) const {
 // Conditions joined by "and", "or" and "not" leave their truth for one branch further on. Each of them can
 // take that branch by itself.
 std::optional<VMTranslator::Branch> VMTranslator::FollowingBranch() const {
-    if (next < 0 || function.traced) return std::nullopt;
+    if (next < 0 || function.watchers.debugger) return std::nullopt;
     bool isTurned = false;
     for (int count = 0, place = next; count < LONGEST_WAY_TO_BRANCH && place < code.Size(); ++count) {
         const VMInstruction instruction = code.At(place);
@@ -492,7 +509,7 @@ void VMTranslator::TranslateBranch() {
     const int target = position + branch.BranchBytes();
     if (branch.Opcode() == VMOP_BRANCH) {
         next = target; // the code there follows right here, unless it exists already
-        repeatsHead = target < position && !function.traced && IsLoopHead(target);
+        repeatsHead = target < position && !function.watchers.debugger && IsLoopHead(target);
         return;
     }
     VMItem condition = Pop(VMTYPE_BOOL);

@@ -274,6 +274,16 @@ void VMTranslator::TranslatePop() {
     TranslateWrite(reference, value);
 }
 
+// Whether the instruction there does just that, and can only be reached from the one before it.
+bool VMTranslator::StoresInLocal(int place, int slot) const {
+    if (place >= code.Size() || code.IsTarget(place) || function.watchers.debugger) return false;
+    const VMInstruction instruction = code.At(place);
+    return instruction.Opcode() == VMOP_POP && instruction.FirstType() == VMTYPE_VARIABLE &&
+           instruction.SecondType() == VMTYPE_VARIABLE && instruction.Short() == VMKIND_LOCAL &&
+           instruction.OperandSize() > 0 &&
+           code.Operand(place) == (VMREF_NO_INDEX | VMREF_KIND_IN_WORD | function.localIds[-1 - slot]);
+}
+
 VMItem VMTranslator::PopStoredValue(bool valueOnTop) {
     const int type = code.At(position).SecondType();
     VMItem value = Pop(type);

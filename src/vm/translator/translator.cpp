@@ -16,7 +16,7 @@ struct LocalsObjectNeeded {};
 
 void TranslateUntilSettled(VMFunction& function) {
     VMSetLocals setLocals;
-    if (function.traced) setLocals.Distrust(); // the debugger may do anything to a local
+    if (function.watchers.debugger) setLocals.Distrust(); // the debugger may do anything to a local
     do {
         function.Clear();
         VMTranslator(function, setLocals).Run();
@@ -103,7 +103,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
         begins = false;
         if (position == code.Size()) return TranslateEnd();
         next = code.Next(position);
-        if (function.traced) TranslateTrace();
+        if (function.watchers.debugger) TranslateTrace();
         if (!OnlyReads(code.At(position))) MaterialiseDuplicates();
         TranslateInstruction();
         FollowConstantCondition();

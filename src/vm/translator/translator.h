@@ -182,6 +182,7 @@ class VMTranslator {
     void TranslatePop();
     void TranslateWrite(Reference& reference, VMItem& value);
     void TranslateDelete(Reference& reference);
+    bool StoresInLocal(int place, int slot) const;
     VMItem PopStoredValue(bool valueOnTop);
     void TranslateBreak();
     VMItem PopContainer();

@@ -213,7 +213,8 @@ void VMTranslator::StoreInVariable(VMItem& value, int slot) {
     if (value.IsTextConstant()) Materialise(value);
     const int last = static_cast<int>(function.steps.size()) - 1;
     const bool justComputed = value.place == VMItem::HOME && value.producer == last && last >= 0;
-    if (justComputed && !function.traced && AimAtVariable(StepAt(last), slot)) return SetVerified(slot);
+    if (justComputed && !function.watchers.debugger && AimAtVariable(StepAt(last), slot))
+        return SetVerified(slot);
     if (value.place == VMItem::CONSTANT) {
         const int step = Emit(VMStepKind::LOAD_LOCAL, slot, 0, 0, VMSTEP_TO_LOCAL);
         StepAt(step).payload = value.constant.int64;
