@@ -25,7 +25,7 @@ Mutex& ManagerLock() {
 // Each is twice as long as the last, which keeps them few, unless the process may not have so many addresses.
 bool AddStretch(size_t needed) {
     const Stretch* older = Newest.load(std::memory_order_relaxed);
-    size_t size = std::max(older ? older->size * 2 : FIRST_STRETCH, needed);
+    size_t size = std::max(older && !Host_AddressesAreLimited() ? older->size * 2 : FIRST_STRETCH, needed);
     void* memory = Host_ReserveDenseMemory(size);
     while (!memory && size / 2 >= needed)
         memory = Host_ReserveDenseMemory(size /= 2);

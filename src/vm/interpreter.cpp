@@ -584,20 +584,20 @@ L_CALL_BUILTIN:
 
     // --- array elements ---
 
-#define GET_ELEMENT(INDEX, OTHERWISE)                                                                        \
+#define GET_ELEMENT(INDEX)                                                                                   \
     do {                                                                                                     \
         const RValue* element = VM_Element(SLOT(b), INDEX);                                                  \
-        if (!element || !VM_ShareStored(*element)) [[unlikely]] {                                            \
-            OTHERWISE;                                                                                       \
-        }                                                                                                    \
+        if (!element || !VM_ShareStored(*element)) [[unlikely]]                                              \
+            HAND_TO(VM_GetElementStep);                                                                      \
         if (HAS(FREES_B)) SLOT(b).array->Release();                                                          \
         ANSWER(*element);                                                                                    \
     } while (0)
 L_GET_ELEMENT:
-    GET_ELEMENT(SLOT(c), HAND_TO(VM_GetElementStep));
+    GET_ELEMENT(SLOT(c));
 L_GET_FIXED_ELEMENT:
+    VM_PutValue(SLOT(a), step->payload, 0, VALUE_INT32); // a[i] += 1 will need the index again
     ++step;
-    GET_ELEMENT(RValue::Int32(static_cast<int32_t>(step[-1].payload)), --step; goto L_LOAD);
+    GET_ELEMENT(RValue::Int32(static_cast<int32_t>(step[-1].payload)));
 #undef GET_ELEMENT
 L_SET_ELEMENT:
     if (!VM_SetElement(SLOT(b), SLOT(c), SLOT(a), HAS(FREES_A))) HAND_TO(VM_SetElementStep);

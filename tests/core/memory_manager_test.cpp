@@ -3,12 +3,17 @@
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <string>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 #include <utility>
 #include <vector>
 
 #include <gtest/gtest.h>
+
+#include "core/pool_pages.h"
 
 namespace {
 
@@ -164,6 +169,23 @@ TEST_F(MemoryManager, FindsThePoolsOfBlocksInEveryStretchOfPages) {
     std::thread([&] { objects.resize(60000); }).join();
     objects.clear();
     EXPECT_EQ(MemoryManager_PoolFreeBytes() - freeBefore, int64_t{120000} * sizeof(Large));
+}
+
+TEST_F(MemoryManager, PoolsLeaveLimitedAddressesToOthers) {
+    if (!POOLS) GTEST_SKIP() << "the sanitizers cannot live with the limit";
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process that has no stretches yet
+    const auto share = [] {
+        constexpr size_t MEGABYTE = 1 << 20;
+        size_t pagesInUse = 0;
+        std::ifstream("/proc/self/statm") >> pagesInUse;
+        const rlim_t bytes = pagesInUse * getpagesize() + 500 * MEGABYTE;
+        const rlimit limit = {bytes, bytes};
+        setrlimit(RLIMIT_AS, &limit);
+        for (int page = 0; page < 200; ++page)
+            if (!PoolPages_Take(MEGABYTE, nullptr)) _exit(1);
+        _exit(MemoryManager_AllocRaw(200 * MEGABYTE, false) ? 0 : 2);
+    };
+    EXPECT_EXIT(share(), testing::ExitedWithCode(0), "");
 }
 
 std::string shortage;

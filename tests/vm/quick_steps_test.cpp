@@ -421,10 +421,16 @@ TEST(QuickSteps, TextsAreCountedOnEveryWayAndAfterAnError) {
     Program program({{"holder", Body(1, {StaticMethods({"same"}), Set(Self("kept"), text)}), true},
                      {"same", Body(1, {Return(text)})},
                      {"run", Body(1, uses)},
+                     // Its first step lies in a loop, though its first instruction does not.
+                     {"loops", Body(1, {"b head\nhead:\n", Set(A, text), Increase(Global("turns"), 1),
+                                        If(Global("turns") < 3, {"b head\n"})})},
                      // The index is no intermediate value, though its place held the text a moment ago.
                      {"fails", Body(1, {Joined(uses), Set(B, Call("same", {text})), Return(A[I])})}});
     const ScopedValue given("text");
     EXPECT_EQ(program.Answer("run", {Copy(given)}), "undefined");
+    EXPECT_EQ(given.string->Holders(), 1);
+    GlobalObject->AddReal("turns", 0, PROPERTY_NORMAL);
+    program.Call("loops", {Copy(given)});
     EXPECT_EQ(given.string->Holders(), 1);
     ScopedValue argument = ScopedValue::CopyOf(given); // stays with the caller when the script fails
     EXPECT_THAT(program.Answer("fails", {argument}), HasSubstr("out of range"));

@@ -33,13 +33,13 @@ struct Owner {
     }
 };
 
-// a[yes ? 1 : 0] = 7;  a[0] += yes ? 1 : 0;  global.old = a[1]++;
+// a[yes ? 1 : 0] = 7;  a[0] += yes ? 1 : 0;  global.old = a[yes ? 1 : 0]++;
 std::string Accesses(const Owner& owner, bool computed) {
     const std::string element = " target." + owner.name + "[]\n", begin = owner.Begin(computed);
     const std::string words = owner.kind == -9 ? "6" : "2", below = owner.kind == -9 ? "10" : "6";
     return Number(7) + begin + Chosen("a") + "pop.v.v" + element + //
            begin + Integer(0) + "dup.i " + words + "\npush.v" + element + Chosen("b") + "add.i.v\npop.i.v" +
-           element + begin + Integer(1) + "dup.i " + words + "\npush.v" + element + "dup.v\npop.e.v " +
+           element + begin + Chosen("c") + "dup.i " + words + "\npush.v" + element + "dup.v\npop.e.v " +
            below + "\n" + Integer(1) + "add.i.v\npop.i.v" + element + "pop.v.v global.old\n";
 }
 
@@ -50,9 +50,10 @@ TEST(Translator, ElementsAreFoundAcrossBranchesAndExchanges) {
                             {"static", -16}, {"value", -9}, {"argument", -15, "argument0"}};
     for (const Owner& owner : owners) {
         for (const bool computed : {false, true}) {
-            // Twice, in a loop with a value below: a wrong guess about the stack shows there.
+            // Twice, in a loop with a value below: a wrong guess about the stack shows there. The condition
+            // is not 1, or it could pass for the index that takes its slot.
             const std::string code =
-                "arguments 1\n" + Integer(1) + "pop.v.i global.yes\ncall.i @@NewObject@@ 0\n" +
+                "arguments 1\n" + Integer(3) + "pop.v.i global.yes\ncall.i @@NewObject@@ 0\n" +
                 "pop.v.v global.thing\n" + TEN_TWENTY + owner.Whole("pop.v.v") + Integer(2) + "again:\n" +
                 Number(0) + Accesses(owner, computed) + "popz.v\n" + Integer(1) +
                 "sub.i.i\ndup.i\nconv.i.b\nbt again\npopz.i\n" + owner.Whole("push.v") +

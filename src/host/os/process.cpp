@@ -14,6 +14,7 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/random.h>
+#include <sys/resource.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -175,6 +176,11 @@ void* Host_ReserveDenseMemory(size_t size) {
     if (!memory || !std::align(LARGE_PAGE, size, memory, room)) return nullptr;
     madvise(memory, size, MADV_HUGEPAGE); // small pages do as well
     return memory;
+}
+
+bool Host_AddressesAreLimited() {
+    rlimit limit;
+    return getrlimit(RLIMIT_AS, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY;
 }
 
 // --- debuggers --------------------------------------------------------------------------------------------

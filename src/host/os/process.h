@@ -35,6 +35,7 @@ void* Host_ReserveMemory(size_t size);
 // The same for what will be used from its beginning on without gaps. It comes in pages of 2 MB where the
 // system has them, and begins at a multiple of that.
 void* Host_ReserveDenseMemory(size_t size);
+bool Host_AddressesAreLimited(); // so that those which are reserved and never used are missed elsewhere
 
 bool Host_DebuggerAttached();
 void Host_BreakIntoDebugger();               // does nothing unless a debugger is attached

@@ -98,7 +98,7 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(REPEAT)        /* counting down, and the jump while something is left */                \
     X(MAP_GET_FIELD) /* with a text that stands in the code */                                \
     X(TAKE_PARAMETERS) /* the first `extra` steps of a function, which copy its arguments */  \
-    X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that uses it up */
+    X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that reads it */
 // clang-format on
 
 enum class VMStepKind : uint8_t {

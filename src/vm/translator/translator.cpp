@@ -60,7 +60,8 @@ void VMTranslator::Run() {
     }
     ResolveJumps();
     AssignSlots();
-    VM_ChooseWays(function.steps, code.IsTarget(function.start));
+    const auto leadsToStart = [this](const auto& jump) { return blocks.at(jump.second) == 0; };
+    VM_ChooseWays(function.steps, std::ranges::any_of(jumps, leadsToStart));
 }
 
 // A wrong guess can leave ever more on the stack, and must not use up the shapes that the right one needs.
