@@ -132,20 +132,20 @@ TEST(QuickSteps, RemaindersAreExactUpToTheLastBit) {
     }
 }
 
-// A step of no meaning between counting and comparing keeps the two from being done in one.
+// By way of another variable, counting and comparing are steps like any other.
 TEST(QuickSteps, LoopsCountAlikeWithAnyCounterAndBound) {
     const Place bound = Argument(1);
-    const auto loop = [](const Expression& next, const Expression& goesOn, const Statement& between) {
+    const auto loop = [](const Statement& count, const Expression& goesOn) {
         const std::string head = NewLabel();
         return Body(2, {Set(I, Argument(0)), Set(B, 0), head + ":\n",
-                        If(goesOn, {Increase(B, 1), If(B < 9, {Set(I, next), between, "b " + head + "\n"})}),
+                        If(goesOn, {Increase(B, 1), If(B < 9, {count, "b " + head + "\n"})}),
                         Return(Array({B, Call("typeof", {I}), I}))});
     };
     for (const char* comparison : {"<", "<=", ">=", ">"}) {
         for (const Expression& next : {I + 1, I - 2, I + 0.5}) {
             for (const Expression& limit : Expressions{bound, 3}) {
-                const auto outcomes = [&](const Statement& between) {
-                    Program program({{"run", loop(next, Binary("set", I, limit, comparison), between)}});
+                const auto outcomes = [&](const Statement& count) {
+                    Program program({{"run", loop(count, Binary("set", I, limit, comparison))}});
                     std::vector<std::string> all;
                     const std::vector<ScopedValue> samples = Samples();
                     for (const RValue& first : samples)
@@ -153,7 +153,8 @@ TEST(QuickSteps, LoopsCountAlikeWithAnyCounterAndBound) {
                             all.push_back(Outcome([&] { return RunWith(first, second); }));
                     return all;
                 };
-                ASSERT_EQ(outcomes(""), outcomes(Set(A, 0))) << next.code << comparison << limit.code;
+                ASSERT_EQ(outcomes(Set(I, next)), outcomes(Set(A, next) + Set(I, A)))
+                    << next.code << comparison << limit.code;
             }
         }
     }
