@@ -399,7 +399,7 @@ L_JUMP_BY_TABLE : {
     const int32_t whole = Real_ToInt32(number);
     const auto place = static_cast<uint64_t>(int64_t{whole} - table.first);
     if (whole != number || place >= table.distances.size()) NEXT;
-    step += table.distances[place];
+    step += table.distances[VM_ByCounting(place)];
     if (--BranchesUntilPump == 0) goto pump;
     goto * step->label;
 }

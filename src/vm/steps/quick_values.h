@@ -24,6 +24,18 @@ template<class Value> Value VM_AsLastTime(Value value, Value& last) {
     return last = value;
 }
 
+// The same for a small number that changes, but in a pattern: the processor foresees where a loop ends.
+inline uint64_t VM_ByCounting(uint64_t number) {
+    constexpr uint64_t MOST_WORTH_IT = 16;
+    if (number > MOST_WORTH_IT) return number;
+    uint64_t counted = 0;
+    for (uint64_t left = number; left > 0; --left) {
+        ++counted;
+        asm volatile("" : "+r"(counted)); // or the compiler knows the answer
+    }
+    return counted;
+}
+
 // --- kinds ---
 
 // As bits by the low five bits of the kind word, as RValue's own tests take them.
