@@ -130,10 +130,15 @@ void PlayDay() {
         PlayFrame();
 }
 
-// Until the last order has failed and the collector has had its turns; nobody collects on the game's behalf.
+// Until the last order has failed, the day's music has taken the place of the last one's, and the collector
+// has had its turns; nobody collects on the game's behalf.
 Holdings WaitAtGate() {
     constexpr int COLLECTIONS = 10;
     while (GameRunning && Call("ds_map_size", {GlobalObject->GetVarByName("orders")}).real > 0)
+        PlayFrame();
+    constexpr double MUSIC_UNDER_WAY = 0.1; // seconds. The streams' thread takes and frees 100 KB for each
+    while (GameRunning && Call("audio_sound_get_track_position", {GlobalObject->GetVarByName("music")}).real <
+                              MUSIC_UNDER_WAY)
         PlayFrame();
     for (const int start = GC_GetStatistics().frame;
          GameRunning && GC_GetStatistics().frame < start + COLLECTIONS;)
