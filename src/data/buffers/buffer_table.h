@@ -24,9 +24,8 @@ int Buffer_Add(std::unique_ptr<IBuffer> buffer); // for buffers that were filled
 namespace buffer_table_detail {
 extern HandleTable<IBuffer>& Buffers;
 }
-inline IBuffer* Buffer_Get(int index) {
-    return buffer_table_detail::Buffers.Get(index);
-} // null when there is none
+// Null when there is none.
+inline IBuffer* Buffer_Get(int index) { return buffer_table_detail::Buffers.Get(index); }
 IBuffer* Buffer_Require(int index); // the same, after a runtime error
 void Buffer_Free(int index);        // whoever uses it; does nothing when there is none
 void Buffer_FreeAll();

@@ -234,7 +234,7 @@ void CDS_Map::Delete(const RValue& key) {
 }
 
 CDS_MapEntry* CDS_Map::FindAnyKind(const RValue& key) const {
-    Node* node = FindNode(IndexHash(key), key);
+    Node* node = FindLink(IndexHash(key), key);
     return node ? &node->entry : nullptr;
 }
 
@@ -269,7 +269,7 @@ const RValue* CDS_Map::KeyOf(const Node* node) { return node ? &node->entry.key 
 // keys, but equal ones, and a walk that took one for the other would run in circles. Without it, games have
 // always been given the first key that is equal.
 CDS_Map::Node* CDS_Map::FindForWalk(const RValue& key) const {
-    if (Node* node = FindNode(IndexHash(key), key)) return node;
+    if (Node* node = FindLink(IndexHash(key), key)) return node;
     Node* node = FirstNode();
     while (node && !DS_AreEqual(node->entry.key, key))
         node = NodeAfter(node);

@@ -100,7 +100,6 @@ class CDS_Map final : public DsStructure {
     void Empty(Owned& owned) override;
     CDS_MapEntry* FindAnyKind(const RValue& key) const;
     Node*& FindLink(uint32_t hash, const RValue& key) const; // the null at the chain's end for a new key
-    Node* FindNode(uint32_t hash, const RValue& key) const { return FindLink(hash, key); }
     Node*& Chain(uint32_t hash) const {
         if (!grownIndex) [[likely]]
             return firstIndex[hash % FIRST_INDEX_SIZE];
