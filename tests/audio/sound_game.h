@@ -10,6 +10,7 @@
 
 #include "audio/streams/ogg_audio.h"
 #include "host/fakes/fake_sound.h"
+#include "support/data_folder.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
 #include "support/wave_file.h"
@@ -26,7 +27,7 @@ constexpr int STEREO = 7, STEREO_DECODED = 8, LATER = 9, LATER_OGG = 10;
 using Samples = std::vector<float>;
 
 inline std::vector<uint8_t> ReadData(const std::string& name) {
-    std::ifstream stream(TEST_DATA_FOLDER "/" + name, std::ios::binary);
+    std::ifstream stream(Test_DataFolder() + "/" + name, std::ios::binary);
     return {std::istreambuf_iterator<char>(stream), {}};
 }
 

@@ -8,6 +8,8 @@
 #include <string>
 #include <vector>
 
+#include "support/data_folder.h"
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -71,7 +73,7 @@ Lines FaultyIncludes(const fs::path& source) {
 }
 
 TEST(Floors, IncludesRunDownward) {
-    EXPECT_THAT(FaultyIncludes((fs::path(TEST_DATA_FOLDER) / "../../../src").lexically_normal()),
+    EXPECT_THAT(FaultyIncludes((fs::path(Test_DataFolder()) / "../../../src").lexically_normal()),
                 testing::IsEmpty());
 }
 

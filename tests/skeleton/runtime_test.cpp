@@ -6,6 +6,7 @@
 
 #include "skeleton/runtime/animation_state.h"
 #include "skeleton/walker.h"
+#include "support/data_folder.h"
 
 using namespace rig;
 
@@ -26,7 +27,7 @@ std::string Replaced(std::string text, const std::string& old, const std::string
 
 TEST(SkeletonTexts, TheExampleOfTheReadmeIsRead) {
     std::stringstream file;
-    file << std::ifstream(TEST_DATA_FOLDER "/../../../src/skeleton/README.md").rdbuf();
+    file << std::ifstream(Test_DataFolder() + "/../../../src/skeleton/README.md").rdbuf();
     const auto block = [text = file.str()](const std::string& kind) {
         const size_t start = text.find("```" + kind) + kind.size() + 4;
         return text.substr(start, text.find("```", start) - start);

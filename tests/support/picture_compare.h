@@ -14,6 +14,8 @@
 #include <string>
 #include <vector>
 
+#include "support/data_folder.h"
+
 struct Picture {
     int width = 0, height = 0;
     std::vector<uint32_t> pixels; // 0xAABBGGRR, top row first
@@ -88,5 +90,4 @@ inline testing::AssertionResult Picture_Matches(const Picture& picture, const st
            << "); see " << name << ".difference.png";
 }
 
-#define MatchesStored(picture, name)                                                                         \
-    Picture_Matches(picture, std::string(TEST_DATA_FOLDER "/") + (name) + ".png")
+#define MatchesStored(picture, name) Picture_Matches(picture, Test_DataFolder() + "/" + (name) + ".png")

@@ -4,6 +4,7 @@
 
 #include "runner/loading/game_files.h"
 #include "skeleton/walker.h"
+#include "support/data_folder.h"
 #include "support/shader_listings.h"
 #include "support/wave_file.h"
 #include "whole/game_code.h"
@@ -193,7 +194,7 @@ std::vector<packer::Sound> Sounds() {
     using enum packer::SoundKind;
     const auto ogg = [](const char* name) {
         return File_ReadWhole(
-            (std::filesystem::path(TEST_DATA_FOLDER "/../../audio/data") / name).lexically_normal());
+            (std::filesystem::path(Test_DataFolder() + "/../../audio/data") / name).lexically_normal());
     };
     return {{"snd_organ", ogg("low.ogg"), streamed},
             {"snd_crowd", ogg("stereo.ogg"), compressed},

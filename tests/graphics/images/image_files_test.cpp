@@ -14,6 +14,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "packer/image_blocks.h"
+#include "support/data_folder.h"
 #include "support/drawing_test.h"
 #include "support/runtime_error.h"
 
@@ -194,7 +195,7 @@ TEST(ImageFiles, EveryKindOfPngBecomesFourBytesAPixel) {
         {"interlaced", 0xFF0000FF, 0xFF00FF00, 0xFFFF0000},
     };
     for (const Case& one : cases) {
-        std::ifstream in(std::string(TEST_DATA_FOLDER "/png/") + one.file + ".png", std::ios::binary);
+        std::ifstream in(Test_DataFolder() + "/png/" + one.file + ".png", std::ios::binary);
         Bytes file{std::istreambuf_iterator<char>(in), {}};
         ImagePixels image = ReadImageToRGBA(file.data(), file.size(), false);
         ASSERT_TRUE(image) << one.file;

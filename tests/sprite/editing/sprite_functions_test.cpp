@@ -9,6 +9,7 @@
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_maker.h"
 #include "sprite/sprites.h"
+#include "support/data_folder.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
 #include "value/conversions.h"
@@ -148,7 +149,7 @@ TEST(SpriteFunctions, AddFilesOfEveryFormat) {
     const OwnSaveArea files;
     PlayedGame game(DotGame());
     for (const char* name : {"two_colours.gif", "two_colours.jpg"}) {
-        files.Put(name, LoadSave_ReadWholeFile(TEST_DATA_FOLDER "/" + std::string(name)).value());
+        files.Put(name, LoadSave_ReadWholeFile(Test_DataFolder() + "/" + std::string(name)).value());
         const CSprite* sprite = Sprite_Get(RValue_ToInt32(Call("sprite_add", {name, 2, 0, 0, 0, 0})));
         ASSERT_TRUE(sprite) << name;
         EXPECT_LT(Pixel_Distance(sprite->bitmaps.at(1).GetData()[4], BLUE), 8);
