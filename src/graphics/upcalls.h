@@ -12,11 +12,6 @@
 
 class TextureD3D;
 
-// --- sprite ----------------------------------------------------------------------------------------------
-
-void Background_InitTextures(); // when the device is there
-void Sprite_InitTextures();
-
 // --- room ------------------------------------------------------------------------------------------------
 
 bool Room_GetCurrentSize(int& width, int& height); // false without a room

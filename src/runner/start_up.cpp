@@ -36,6 +36,8 @@
 #include "script/variables.h"
 #include "sequence/sequence_loading.h"
 #include "skeleton/skeleton_sprite.h"
+#include "sprite/backgrounds.h"
+#include "sprite/sprites.h"
 #include "system/extensions/extension_packages.h"
 #include "value/collector/collector.h"
 
@@ -92,6 +94,17 @@ bool CreateGameWindow() {
     ApplicationSurface.width = size.width;
     ApplicationSurface.height = size.height;
     return Runner_CreateMainWindow(size.width, size.height);
+}
+
+bool GR_D3D_Init() {
+    StartupConsole.Output("GR_D3D_Init()\n");
+    const GameWindowHeader header = Runner_GetWindowHeader();
+    if (!GR_D3D_Setup(GameDisplay.window, header.width, header.height, header.flags)) return false;
+    StartupConsole.Output("Background_InitTextures()\n");
+    Background_InitTextures();
+    StartupConsole.Output("Sprite_InitTextures()\n");
+    Sprite_InitTextures();
+    return true;
 }
 
 bool ShowSplash() {

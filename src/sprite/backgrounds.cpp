@@ -4,7 +4,6 @@
 #include "core/game_format.h"
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/textures/page_coordinates.h"
-#include "graphics/upcalls.h"
 #include "script/errors.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/resource_table.h"

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "core/containers/robin_hood_map.h"
-#include "graphics/upcalls.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/resource_table.h"
 #include "sprite/upcalls.h"

@@ -37,17 +37,6 @@ TextureD3D* GR_GetDefaultTexture() { return GR_Texture_GetTexture(GameDisplay.wh
 
 // --- start ------------------------------------------------------------------------------------------------
 
-bool GR_D3D_Init() {
-    StartupConsole.Output("GR_D3D_Init()\n");
-    GameWindowHeader header = Runner_GetWindowHeader();
-    if (!GR_D3D_Setup(GameDisplay.window, header.width, header.height, header.flags)) return false;
-    StartupConsole.Output("Background_InitTextures()\n");
-    Background_InitTextures();
-    StartupConsole.Output("Sprite_InitTextures()\n");
-    Sprite_InitTextures();
-    return true;
-}
-
 bool GR_D3D_Setup(HostWindow* window, int width, int height, uint32_t flags) {
     width = std::min(width, GameDisplay.backBufferSize.width);
     height = std::min(height, GameDisplay.backBufferSize.height);

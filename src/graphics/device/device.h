@@ -78,7 +78,6 @@ void GR_UseDevice(std::unique_ptr<GpuDevice> device);
 TextureD3D* GR_GetDefaultTexture();
 
 // --- start and end ---
-bool GR_D3D_Init();
 bool GR_D3D_Setup(HostWindow* window, int width, int height, uint32_t flags);
 bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flags);
 void GR_D3D_CreateDevice();
