@@ -6,8 +6,8 @@
 
 #include "collision/bounding_boxes.h"
 #include "collision/collision_tree.h"
-#include "collision/upcalls.h"
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "core/time/timing.h"
 #include "object/events.h"

@@ -1,3 +1,20 @@
 #include "core/game_format.h"
 
 bool LayersEnabled = false;
+GameHeader Header;
+bool GameHeader_DebuggerDisabled = false;
+uint64_t g_HeaderFeatureMask = ~uint64_t(0);
+bool GameOptions_ShowCursor = true;
+
+GameWindowHeader Header_GetWindow() {
+    GameWindowHeader window;
+    if (Header.windowWidth > 0 && Header.windowHeight > 0) {
+        window.width = Header.windowWidth;
+        window.height = Header.windowHeight;
+    }
+    window.flags = Header.infoFlags;
+    const bool first = Header.infoFlags & 0x200, second = Header.infoFlags & 0x400,
+               third = Header.infoFlags & 0x800;
+    window.buildMode = first && second ? 4 : first ? 1 : second ? 2 : third ? 3 : 2;
+    return window;
+}

@@ -1,11 +1,34 @@
-// What the game's data file says about the kind of game, for code on every floor.
+// What the game's data file says about the game itself, for code on every floor. The runner fills it in.
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <vector>
 
 // Newer games have rooms made of layers, cameras, and a speed of their own for the whole game. Set from the
 // data file's header, before anything else of it is read.
 extern bool LayersEnabled;
+
+// What the header of the data file says, see runner/loading/game_header.h.
+struct GameHeader {
+    int bytecodeVersion = 0;
+    std::string configuration = "Default";
+    std::string projectName; // the folder of the save area
+    std::string displayName = "Made with Zorvane";
+    int lastInstanceId = 0; // the next instance takes the one after it
+    int nextTileId = 0;
+    int gameId = 0;
+    uint32_t gameIdWords[4] = {};
+    int windowWidth = 0; // 0 where the header has none
+    int windowHeight = 0;
+    uint32_t infoFlags = 0;
+    bool fromStore = false; // or started as if
+    std::vector<int> roomOrder;
+    float frameRate = 0; // 0: the game's rooms have speeds of their own
+};
+extern GameHeader Header;
+extern bool GameHeader_DebuggerDisabled; // debug events and the profiler are off
+extern uint64_t g_HeaderFeatureMask;     // all bits where the header has none
 
 // What the game's header says of its window. The build mode is 1 to 4, 2 where the header has none.
 struct GameWindowHeader {
@@ -13,3 +36,6 @@ struct GameWindowHeader {
     uint32_t flags = 0;
     int buildMode = 2;
 };
+GameWindowHeader Header_GetWindow();
+
+extern bool GameOptions_ShowCursor; // one of the developer's choices, see runner/loading/game_options.h

@@ -11,8 +11,6 @@ void Runner_BringToFront();
 void Runner_RequestRestart(); // as game code does
 
 extern bool FrameLimiting; // off: the game runs as fast as it can
-extern bool GameHeader_DebuggerDisabled;
-extern int Run_FramesLastSecond;
 extern std::string Run_GameFilePath;
 
 std::span<const uint8_t> DebugInformation_Bytes(); // the whole file; empty without one

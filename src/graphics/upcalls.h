@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "core/debug_event_kinds.h"
-#include "core/game_format.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
 
@@ -54,9 +53,6 @@ TextureD3D* DebugOverlay_FontTexture();
 void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // --- runner ----------------------------------------------------------------------------------------------
-
-GameWindowHeader Runner_GetWindowHeader();
-extern bool GameOptions_ShowCursor;
 
 // Frees what waits to be freed, for at most so many microseconds. Answers how many of them are left.
 int64_t Run_DeferredFree(int64_t budget);

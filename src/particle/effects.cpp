@@ -10,7 +10,6 @@
 #include "particle/particle_life.h"
 #include "particle/particle_systems.h"
 #include "particle/particle_types.h"
-#include "particle/upcalls.h"
 #include "room/live_room.h"
 #include "value/conversions.h"
 

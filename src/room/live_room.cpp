@@ -104,7 +104,7 @@ void CRoom::CopyFrom(const CRoom& source, bool createInstances) {
         return;
     }
     if (physics) {
-        const int stepsPerSecond = LayersEnabled ? Real_ToInt32(Header_GetFrameRate()) : room_speed;
+        const int stepsPerSecond = LayersEnabled ? Real_ToInt32(Header.frameRate) : room_speed;
         physicsWorld.reset(PhysicsWorld_Create(physics->pixelsToMetres, stepsPerSecond, physics->gravityX,
                                                physics->gravityY));
     }

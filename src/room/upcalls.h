@@ -34,5 +34,4 @@ void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer
 
 // --- runner
 
-float Header_GetFrameRate();   // that the game was made for
 int64_t Run_GetCurrentFrame(); // of a session with other players

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "core/consoles.h"
+#include "core/time/game_speed.h"
 #include "debug/overlay.h"
 #include "files/disk_paths.h"
 #include "host/os/folders.h"

@@ -2,6 +2,7 @@
 
 #include "audio/audio.h"
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "core/memory_manager.h"
 #include "core/time/timing.h"
 #include "debug/crash_dumps.h"
@@ -90,7 +91,7 @@ bool ReadCode() {
 }
 
 bool CreateGameWindow() {
-    const GameWindowHeader size = Runner_GetWindowHeader();
+    const GameWindowHeader size = Header_GetWindow();
     ApplicationSurface.width = size.width;
     ApplicationSurface.height = size.height;
     return Runner_CreateMainWindow(size.width, size.height);
@@ -98,7 +99,7 @@ bool CreateGameWindow() {
 
 bool GR_D3D_Init() {
     StartupConsole.Output("GR_D3D_Init()\n");
-    const GameWindowHeader header = Runner_GetWindowHeader();
+    const GameWindowHeader header = Header_GetWindow();
     if (!GR_D3D_Setup(GameDisplay.window, header.width, header.height, header.flags)) return false;
     StartupConsole.Output("Background_InitTextures()\n");
     Background_InitTextures();

@@ -7,5 +7,4 @@
 
 void Runner_ShowMessage(const char* text); // returns when the player has closed it
 std::string Runner_GetSaveDirectory();     // with a "/" at its end
-const std::string& Header_GetConfiguration();
-extern bool Run_IsPaused; // for the one step after the player has turned to another program
+extern bool Run_IsPaused;                  // for the one step after the player has turned to another program

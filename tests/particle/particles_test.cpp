@@ -2,8 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "builtins/random.h"
+#include "core/time/game_speed.h"
 #include "particle/particle_systems.h"
-#include "particle/upcalls.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
 #include "support/function_cases.h"

@@ -5,6 +5,7 @@
 #include "core/time/timing.h"
 
 GameSpeedClock GameSpeed;
+int Run_FramesLastSecond = 0;
 
 double GameSpeed_GetFPS() {
     constexpr double BEFORE_THE_FIRST_FRAME = 30;

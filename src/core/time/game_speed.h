@@ -12,6 +12,7 @@ struct GameSpeedClock {
     int64_t lastDelta = 0; // from the frame before to the running one
 };
 extern GameSpeedClock GameSpeed;
+extern int Run_FramesLastSecond; // the frames that began in the last whole second
 
 double GameSpeed_GetFPS(); // never 0: without a rate the measured one
 void GameSpeed_SetFPS(double framesPerSecond);

@@ -6,6 +6,7 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "core/time/game_speed.h"
 #include "data/buffers/buffer_table.h"
 #include "debug/debugger.h"
 #include "debug/link/link.h"

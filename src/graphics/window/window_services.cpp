@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
@@ -52,7 +53,7 @@ void Window_ResetSettings() {
 // --- caption and colour -----------------------------------------------------------------------------------
 
 void Window_SetCaption(const char* text, bool force) {
-    int buildMode = Runner_GetWindowHeader().buildMode;
+    int buildMode = Header_GetWindow().buildMode;
     if (!force && buildMode != 2 && buildMode != 3) return;
     caption = text ? text : "";
     if (Window()) Host_SetWindowCaption(Window(), caption);

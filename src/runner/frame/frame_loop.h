@@ -4,8 +4,7 @@
 
 #include <cstdint>
 
-extern bool GameRunning; // from the first room to the end of the game
-extern int Run_FramesLastSecond;
+extern bool GameRunning;      // from the first room to the end of the game
 extern int64_t Run_StepDelta; // microseconds between the beginnings of the last two steps
 extern bool Run_IsPaused;     // for the one step after the player has turned to another program
 

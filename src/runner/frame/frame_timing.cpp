@@ -12,13 +12,11 @@
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
 #include "object/time/time_sources.h"
-#include "particle/upcalls.h"
 #include "room/live_room.h"
 #include "runner/frame/frame_loop.h"
 #include "value/objects/script_object.h"
 
 bool FrameLimiting = true;
-int Run_FramesLastSecond = 0;
 
 namespace {
 

@@ -1,16 +1,9 @@
 #include "runner/loading/game_header.h"
 
-#include "collision/upcalls.h"
 #include "core/byte_reader.h"
 #include "core/game_format.h"
-#include "graphics/upcalls.h"
-#include "room/upcalls.h"
 #include "runner/command_line.h"
-#include "system/upcalls.h"
 
-GameHeader Header;
-bool GameHeader_DebuggerDisabled = false;
-uint64_t g_HeaderFeatureMask = ~uint64_t(0);
 bool Runner_InAWindow = false;
 
 namespace {
@@ -96,20 +89,3 @@ bool Header_CanNameFolder() {
     const std::string& name = Header.projectName;
     return name != "." && name != ".." && name.find_first_of("/\\") == std::string::npos;
 }
-
-GameWindowHeader Runner_GetWindowHeader() {
-    GameWindowHeader window;
-    if (Header.windowWidth > 0 && Header.windowHeight > 0) {
-        window.width = Header.windowWidth;
-        window.height = Header.windowHeight;
-    }
-    window.flags = Header.infoFlags;
-    const bool first = Header.infoFlags & 0x200, second = Header.infoFlags & 0x400,
-               third = Header.infoFlags & 0x800;
-    window.buildMode = first && second ? 4 : first ? 1 : second ? 2 : third ? 3 : 2;
-    return window;
-}
-
-float Header_GetFrameRate() { return Header.frameRate; }
-
-const std::string& Header_GetConfiguration() { return Header.configuration; }

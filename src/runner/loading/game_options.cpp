@@ -7,6 +7,7 @@
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "core/text/bytes_as_text.h"
 #include "core/time/timing.h"
 #include "debug/overlay.h"
@@ -24,7 +25,6 @@
 #include "value/ref_array.h"
 #include "vm/interpreter.h"
 
-bool GameOptions_ShowCursor = true;
 bool GameOptions_AltEnterSwitches = true;
 bool GameOptions_FreezeWhenInactive = false;
 bool GameOptions_Audio = false;

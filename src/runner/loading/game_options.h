@@ -7,7 +7,6 @@
 
 class ByteReader;
 
-extern bool GameOptions_ShowCursor;
 extern bool GameOptions_AltEnterSwitches; // between the window and the full screen
 extern bool GameOptions_FreezeWhenInactive;
 extern bool GameOptions_Audio;

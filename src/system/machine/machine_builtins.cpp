@@ -1,4 +1,5 @@
 // What game code asks about the machine and its user, and the clock and the clipboard.
+#include "core/game_format.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
 #include "graphics/device/device.h"
@@ -35,6 +36,7 @@ int GetInfo() {
     return map;
 }
 
+std::string_view GetConfiguration() { return Header.configuration; }
 bool IsPaused() { return Run_IsPaused; }
 
 // --- the user ---
@@ -64,8 +66,8 @@ void SetReleaseMode(double on) { Code_SetReleaseMode(on < 0.5); }
 
 constexpr BuiltinRow ROWS[] = {
     {"os_get_info", PlainRoutine<GetInfo>, 0},
-    {"os_get_config", PlainRoutine<Header_GetConfiguration>, 0},
-    {"Wuzu_GetConfig", PlainRoutine<Header_GetConfiguration>, 0},
+    {"os_get_config", PlainRoutine<GetConfiguration>, 0},
+    {"Wuzu_GetConfig", PlainRoutine<GetConfiguration>, 0},
     {"os_get_language", PlainRoutine<GetLanguage>, 0},
     {"os_get_region", PlainRoutine<GetRegion>, 0},
     {"os_is_network_connected", PlainRoutine<Host_IsNetworkConnected>, 0},

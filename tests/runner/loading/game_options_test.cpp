@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/game_format.h"
 #include "core/time/timing.h"
 #include "files/sandbox.h"
 #include "graphics/drawing/primitives.h"
