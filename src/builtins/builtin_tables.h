@@ -13,7 +13,6 @@ BuiltinTable Array_Builtins();
 BuiltinTable Date_Builtins();
 BuiltinTable Variable_Builtins(); // by name, of globals, instances and structs
 BuiltinTable Method_Builtins();   // and weak references
-BuiltinTable Debug_Builtins();
 BuiltinTable Geometry_Builtins();
 
 QuickFormTable Maths_QuickForms();

@@ -4,8 +4,6 @@
 #include <cstdint>
 #include <vector>
 
-#include "core/debug_event_kinds.h"
-
 struct RValue;
 class WZObjectBase;
 
@@ -23,20 +21,3 @@ int Variable_BuiltIn_Find(const char* name); // -1 when there is none
 bool Variable_BuiltIn_IsPlain(int index); // a real of instances, read and written without errors or game code
 bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
-
-// --- debug: the debugger link and the overlay
-
-void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__((format(printf, 2, 3)));
-constexpr uint32_t OVERLAY_FRAME_RATE = 2;
-extern uint32_t DebugOverlayFlags; // what the overlay shows
-
-// --- runner
-
-// How many things of one kind exist.
-struct ResourceCount {
-    const char* label;  // as the log calls them
-    const char* member; // how the members for game code begin, or null when there are none
-    int live;
-    int tableSize;
-};
-std::vector<ResourceCount> Run_CountResources();

@@ -6,6 +6,7 @@
 #include "builtins/builtin_tables.h"
 #include "collision/builtin_tables.h"
 #include "data/builtin_tables.h"
+#include "debug/builtin_tables.h"
 #include "files/builtin_tables.h"
 #include "graphics/builtin_tables.h"
 #include "input/builtin_tables.h"
@@ -37,7 +38,6 @@ std::vector<BuiltinTable> Function_Tables() {
         Date_Builtins(),
         Variable_Builtins(),
         Method_Builtins(),
-        Debug_Builtins(),
         Geometry_Builtins(),
         // script
         Intrinsic_Builtins(),
@@ -130,6 +130,8 @@ std::vector<BuiltinTable> Function_Tables() {
         Liquid_Builtins(),
         // particle
         Particle_Builtins(),
+        // debug
+        Debug_Builtins(),
         // system
         Dialog_Builtins(),
         Extension_Builtins(),

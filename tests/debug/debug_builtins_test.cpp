@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
 #include "builtins/library_calls.h"
-#include "builtins/upcalls.h"
 #include "core/game_format.h"
+#include "debug/overlay.h"
 #include "script/reports/error_report.h"
 
 using testing::AllOf;

@@ -2,10 +2,12 @@
 #include <cstring>
 #include <string>
 
-#include "builtins/builtin_tables.h"
-#include "builtins/upcalls.h"
 #include "core/consoles.h"
 #include "core/memory_manager.h"
+#include "debug/builtin_tables.h"
+#include "debug/debugger.h"
+#include "debug/overlay.h"
+#include "debug/resource_counts.h"
 #include "script/methods.h"
 #include "script/reports/error_report.h"
 #include "script/variables.h"
@@ -37,23 +39,12 @@ void ShowMessage(RValue&, CInstance*, CInstance*, int, RValue* args) {
 
 void ShowOverlay(RValue&, CInstance*, CInstance*, int, RValue* args) {
     if (Arg_GetBool(args, 0))
-        DebugOverlayFlags |= OVERLAY_FRAME_RATE;
+        DebugOverlayFlags |= OVERLAY_BARS;
     else
-        DebugOverlayFlags &= ~OVERLAY_FRAME_RATE;
+        DebugOverlayFlags &= ~OVERLAY_BARS;
 }
 
 // --- debug_event -------------------------------------------------------------------------------------------
-
-void CountResources(WZObjectBase* answer) {
-    DebugConsole.Output("Resource Counts\n");
-    for (const ResourceCount& resource : Run_CountResources()) {
-        DebugConsole.Output("%s: %d\n", resource.label, resource.live);
-        if (!resource.member) continue;
-        const std::string member = resource.member;
-        answer->AddInt((member + "Count").c_str(), resource.live, PROPERTY_NORMAL);
-        answer->AddInt((member + "MaxIndex").c_str(), resource.tableSize, PROPERTY_NORMAL);
-    }
-}
 
 // An event whose name begins with the word does this; the first word that fits counts. Two of the words are
 // shorter than what games write.
@@ -70,7 +61,7 @@ constexpr DebugWord WORDS[] = {
     {"OutputDebugOn", [](WZObjectBase*) { Console_SetDebuggerOutput(true); }},
     {"OutputDebugOff", [](WZObjectBase*) { Console_SetDebuggerOutput(false); }},
     {"BreakOnError", [](WZObjectBase*) { BreakOnError = true; }},
-    {"ResourceCounts", CountResources},
+    {"ResourceCounts", ResourceCounts_Report},
 };
 
 void Event(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -1,6 +1,9 @@
-// What debug_event("ResourceCounts") reports.
+#include "debug/resource_counts.h"
+
+#include <string>
+
 #include "audio/emitters.h"
-#include "builtins/upcalls.h"
+#include "core/consoles.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_lookup.h"
 #include "graphics/surfaces/surfaces.h"
@@ -13,12 +16,13 @@
 #include "room/rooms.h"
 #include "sprite/sprites.h"
 #include "text/fonts.h"
+#include "value/objects/properties.h"
 
 namespace {
 
 struct Kind {
-    const char* label;
-    const char* member;
+    const char* label;  // as the log calls them
+    const char* member; // how the members for game code begin, or null when there are none
     int (*countLive)(int& tableSize);
 };
 
@@ -48,12 +52,16 @@ constexpr Kind KINDS[] = {
 
 } // namespace
 
-std::vector<ResourceCount> Run_CountResources() {
-    std::vector<ResourceCount> counts;
+void ResourceCounts_Report(WZObjectBase* answer) {
+    DebugConsole.Output("Resource Counts\n");
     for (const Kind& kind : KINDS) {
         int tableSize = 0;
         const int live = kind.countLive(tableSize);
-        if (live >= 0) counts.push_back({kind.label, kind.member, live, tableSize}); // no room: no instances
+        if (live < 0) continue; // no room: no instances
+        DebugConsole.Output("%s: %d\n", kind.label, live);
+        if (!kind.member) continue;
+        const std::string member = kind.member;
+        answer->AddInt((member + "Count").c_str(), live, PROPERTY_NORMAL);
+        answer->AddInt((member + "MaxIndex").c_str(), tableSize, PROPERTY_NORMAL);
     }
-    return counts;
 }

@@ -1,0 +1,6 @@
+// The functions that this folder offers to game code.
+#pragma once
+
+#include "script/builtin_row.h"
+
+BuiltinTable Debug_Builtins();
