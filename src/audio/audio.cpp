@@ -8,13 +8,13 @@
 #include "audio/mixer/devices.h"
 #include "audio/recording.h"
 #include "audio/streams/ogg_audio.h"
-#include "audio/upcalls.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
+#include "network/async_events.h"
 
 using namespace WZOpenAL;
 
@@ -43,9 +43,8 @@ void Audio_Prepare() {
 }
 
 void Audio_PostSystemStatus() {
-    Run_PostAudioEvent(
-        AudioEvent::systemStatus,
-        DsMap_CreateWithValues({{"event_type", "audio_system_status"}, {"status", "available"}}));
+    AsyncEvent_Post(DsMap_CreateWithValues({{"event_type", "audio_system_status"}, {"status", "available"}}),
+                    ASYNC_SYSTEM);
 }
 
 namespace {

@@ -1,7 +1,6 @@
 // The functions of sound. Nearly all of them are the folder's own, with their arguments read by type.
 #include "audio/audio.h"
 #include "audio/audio_groups.h"
-#include "audio/audio_overlay.h"
 #include "audio/buffer_sounds.h"
 #include "audio/builtin_tables.h"
 #include "audio/emitters.h"
@@ -10,16 +9,10 @@
 #include "audio/streams/streamed_sounds.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
+#include "audio/with_sound.h"
 #include "core/consoles.h"
-#include "script/builtin_parameters.h"
 
 namespace {
-
-// When sound is switched off, not even the arguments are read, and the result stays as it was.
-template<auto Function>
-void WithSound(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
-    if (!AudioSwitchedOff) PlainRoutine<Function>(result, self, other, argc, args);
-}
 
 void StopAll() { Audio_StopAll(false); }
 bool Audio_GetSystem() { return AudioEnabled; }
@@ -147,7 +140,6 @@ constexpr BuiltinRow TABLE[] = {
     {"audio_resume_sync_group", WithSound<Audio_ResumeSyncGroup>, 1},
     {"audio_sync_group_get_track_pos", WithSound<Audio_SyncGroupGetTrackPos>, 1},
     {"audio_sync_group_is_playing", WithSound<Audio_SyncGroupIsPlaying>, 1},
-    {"audio_sync_group_debug", WithSound<Audio_SyncGroupDebug>, 1},
 
     {"audio_start_recording", WithSound<Audio_StartRecording>, 1},
     {"audio_stop_recording", PlainRoutine<Audio_StopRecording>, 1},
@@ -160,7 +152,6 @@ constexpr BuiltinRow TABLE[] = {
     {"audio_resume_music", WithSound<ResumeMusic>, 0},
     {"audio_music_gain", WithSound<MusicGain>, 2},
     {"audio_music_is_playing", WithSound<MusicIsPlaying>, 0},
-    {"audio_debug", WithSound<Audio_SetDebug>, 1},
     {"MCI_command", PlainRoutine<MultimediaCommand>, 1},
 };
 

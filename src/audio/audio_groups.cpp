@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "audio/upcalls.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
 #include "core/byte_reader.h"
@@ -10,6 +9,7 @@
 #include "core/threads.h"
 #include "data/structures/ds_maps.h"
 #include "files/load_save.h"
+#include "network/async_events.h"
 
 namespace {
 
@@ -143,8 +143,8 @@ bool Audio_GroupIsSilent(int32_t group) {
 void FinishLoading(CAudioGroup& group) {
     Thread_Wait(group.thread);
     group.SetState(LOADED);
-    Run_PostAudioEvent(AudioEvent::groupLoaded,
-                       DsMap_CreateWithValues({{"type", "audiogroup_load"}, {"group_id", group.index}}));
+    AsyncEvent_Post(DsMap_CreateWithValues({{"type", "audiogroup_load"}, {"group_id", group.index}}),
+                    ASYNC_SAVE_LOAD);
 }
 
 void FinishUnloading(CAudioGroup& group) {

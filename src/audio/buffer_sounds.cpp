@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "audio/audio.h"
-#include "audio/upcalls.h"
 #include "audio/voices.h"
 #include "core/consoles.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_maps.h"
+#include "network/async_events.h"
 #include "script/errors.h"
 
 using namespace WZOpenAL;
@@ -147,10 +147,10 @@ void Audio_ProcessQueueBuffers(const CAudioVoice& voice, bool shutdown) {
         const int32_t chunk = Sounds.chunkIds.at(alBuffer);
         const int32_t buffer = Audio_GetSound(chunk)->sourceBuffer;
         Audio_FreeBufferSound(chunk);
-        Run_PostAudioEvent(
-            AudioEvent::playback,
+        AsyncEvent_Post(
             DsMap_CreateWithValues(
-                {{"queue_id", voice.soundId}, {"buffer_id", buffer}, {"queue_shutdown", shutdown ? 1 : 0}}));
+                {{"queue_id", voice.soundId}, {"buffer_id", buffer}, {"queue_shutdown", shutdown ? 1 : 0}}),
+            ASYNC_AUDIO_PLAYBACK);
     }
 }
 

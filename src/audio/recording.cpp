@@ -1,11 +1,11 @@
 #include "audio/recording.h"
 
 #include "audio/mixer/devices.h"
-#include "audio/upcalls.h"
 #include "core/consoles.h"
 #include "data/buffers/buffer_table.h"
 #include "data/handle_table.h"
 #include "data/structures/ds_maps.h"
+#include "network/async_events.h"
 
 using namespace WZOpenAL;
 
@@ -42,9 +42,9 @@ void Deliver(int32_t id, ALCdevice_capture& device) {
     if (!buffer) return;
     device.CaptureSamples(buffer->data, samples);
     buffer->usedSize = bytes;
-    Run_PostAudioEvent(
-        AudioEvent::recording,
-        DsMap_CreateWithValues({{"buffer_id", index}, {"channel_index", id}, {"data_len", bytes}}), index);
+    AsyncEvent_PostWithBuffer(
+        DsMap_CreateWithValues({{"buffer_id", index}, {"channel_index", id}, {"data_len", bytes}}), index,
+        ASYNC_AUDIO_RECORDING);
 }
 
 } // namespace

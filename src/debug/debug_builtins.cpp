@@ -2,8 +2,10 @@
 #include <cstring>
 #include <string>
 
+#include "audio/with_sound.h"
 #include "core/consoles.h"
 #include "core/memory_manager.h"
+#include "debug/audio_overlay.h"
 #include "debug/builtin_tables.h"
 #include "debug/debugger.h"
 #include "debug/overlay.h"
@@ -84,6 +86,8 @@ constexpr BuiltinRow TABLE[] = {
     {"show_debug_overlay", ShowOverlay, 1},
     {"debug_event", Event, 1},
     {"wzAsm", Assemble, 1},
+    {"audio_debug", WithSound<Audio_SetDebug>, 1},
+    {"audio_sync_group_debug", WithSound<Audio_SyncGroupDebug>, 1},
 };
 
 } // namespace

@@ -7,7 +7,6 @@
 #include <string_view>
 #include <utility>
 
-#include "audio/upcalls.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/images/builtin_images.h"
 #include "graphics/textures/texture_objects.h"

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+extern float DebugText_LineHeight; // 0 until the letters are there
 void DebugText_FreeFont();
 
 // Answers how wide it has become.

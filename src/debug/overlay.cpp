@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
-#include "audio/audio_overlay.h"
 #include "core/profiler_marks.h"
 #include "core/time/timing.h"
+#include "debug/audio_overlay.h"
 #include "debug/debug_text.h"
 #include "debug/debugger.h"
 #include "debug/upcalls.h"

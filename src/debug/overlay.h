@@ -5,8 +5,14 @@
 
 #include <cstdint>
 
-// What it shows: these, and the two of audio/audio_overlay.h.
-enum OverlayFlag : uint32_t { OVERLAY_TITLE = 1, OVERLAY_BARS = 2, OVERLAY_MENU = 8 };
+// What it shows.
+enum OverlayFlag : uint32_t {
+    OVERLAY_TITLE = 1,
+    OVERLAY_BARS = 2,
+    OVERLAY_MENU = 8,
+    OVERLAY_AUDIO = 16, // see audio_overlay.h
+    OVERLAY_SYNC_GROUP = 32,
+};
 extern uint32_t DebugOverlayFlags;
 
 // If frames took no more time than the work of the last one that was drawn. Also known while nothing is

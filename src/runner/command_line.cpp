@@ -4,7 +4,6 @@
 #include <charconv>
 #include <cstdlib>
 
-#include "audio/audio_overlay.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "debug/overlay.h"
@@ -65,7 +64,7 @@ constexpr Option OPTIONS[] = {
     {"-headless", 0, [](auto&, auto&) { RunHeadless(); }},
     {"-inawindow", 0, [](auto&, auto&) { Runner_InAWindow = true; }},
     {"-noaudio", 0, [](auto&, auto&) { CommandLine.audioOff = true; }},
-    {"-audiodebug", 0, [](auto&, auto&) { Audio_ShowOverlay(); }},
+    {"-audiodebug", 0, [](auto&, auto&) { DebugOverlayFlags |= OVERLAY_AUDIO; }},
     {"-nodirectinput", 0, [](auto&, auto&) { JoystickEventsOff = RawGamepadsOff = true; }},
     {"-record", 1, [](auto&, auto& file) { InputFiles.record = file; }},
     {"-playback", 1, [](auto&, auto& file) { InputFiles.playback = file; }},

@@ -1,10 +1,10 @@
 // Ogg Vorbis that is decoded while it plays must sound exactly as it does when it is decoded at once.
 #include <random>
 
-#include "audio/audio_overlay.h"
 #include "audio/mixer/al_context.h"
 #include "audio/sound_game.h"
 #include "audio/voices.h"
+#include "debug/audio_overlay.h"
 
 using namespace WZOpenAL;
 using testing::HasSubstr;

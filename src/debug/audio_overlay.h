@@ -4,14 +4,9 @@
 
 #include <cstdint>
 
-constexpr uint32_t OVERLAY_AUDIO = 16;
-constexpr uint32_t OVERLAY_SYNC_GROUP = 32;
-
 // Both take the place of whatever the overlay has shown.
 void Audio_SetDebug(int32_t on);
 void Audio_SyncGroupDebug(int32_t group); // -1: off
-
-void Audio_ShowOverlay(); // beside what it shows
 
 void Audio_DrawDebug();
 void Audio_SyncGroupDebugDraw();

@@ -1,20 +1,20 @@
-#include "audio/audio_overlay.h"
+#include "debug/audio_overlay.h"
 
 #include <algorithm>
 #include <cstring>
 
 #include "audio/mixer/al_context.h"
 #include "audio/streams/ogg_audio.h"
-#include "audio/upcalls.h"
 #include "audio/voices.h"
+#include "debug/debug_text.h"
+#include "debug/overlay.h"
 
 using namespace WZOpenAL;
 
-void Audio_ShowOverlay() { DebugOverlayFlags |= OVERLAY_AUDIO; }
-void Audio_SetDebug(int32_t on) { DebugOverlayFlags = on > 0 ? OVERLAY_AUDIO : 0; }
+void Audio_SetDebug(int32_t on) { DebugOverlayFlags = on > 0 ? OVERLAY_AUDIO : 0u; }
 
 void Audio_SyncGroupDebug(int32_t group) {
-    DebugOverlayFlags = group != -1 ? OVERLAY_SYNC_GROUP : 0;
+    DebugOverlayFlags = group != -1 ? OVERLAY_SYNC_GROUP : 0u;
     OggAudio.debugGroup = group;
 }
 
