@@ -106,6 +106,5 @@ struct RunningEvent {
 };
 // `self` is whose code runs, null when that is not known.
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
-void Runner_ProcessMessages();
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();

@@ -42,6 +42,5 @@ void Extension_CallFunction(CInstance* self, CInstance* other, int index, int ar
 
 // --- runner
 
-void Runner_ProcessMessages(); // keeps the window alive during long loops
 // The quick form of a built-in function for so many arguments, or null.
 const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCount);

@@ -16,6 +16,7 @@
 #include "debug/profiler.h"
 #include "debug/upcalls.h"
 #include "graphics/window/window_services.h"
+#include "host/desktop/events.h"
 #include "host/os/process.h"
 #include "input/input_state.h"
 #include "network/sockets/socket_table.h"
