@@ -16,7 +16,6 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "object/variables/builtin_variables.h"
 #include "runner/registration/variable_tables.h"
 #include "script/link_record.h"
 #include "script/variables.h"

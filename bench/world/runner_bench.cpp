@@ -6,10 +6,10 @@
 
 #include "core/consoles.h"
 #include "core/time/timing.h"
+#include "host/desktop/events.h"
 #include "host/os/clock.h"
 #include "object/instances/instance_services.h"
 #include "object/time/time_sources.h"
-#include "runner/window/main_window.h"
 #include "support/played_game.h"
 
 namespace {

@@ -17,7 +17,3 @@ void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int targe
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target); // or null
 WZObjectBase* Instance_ActiveById(int target); // null for those too, and for every other target
 int Instance_Id(WZObjectBase* instance);
-int Variable_BuiltIn_Find(const char* name); // -1 when there is none
-bool Variable_BuiltIn_IsPlain(int index); // a real of instances, read and written without errors or game code
-bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
-bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);

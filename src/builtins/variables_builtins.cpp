@@ -6,6 +6,7 @@
 
 #include "builtins/builtin_tables.h"
 #include "builtins/upcalls.h"
+#include "script/builtin_variables.h"
 #include "script/errors.h"
 #include "script/variable_names.h"
 #include "script/variables.h"

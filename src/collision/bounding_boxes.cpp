@@ -131,14 +131,14 @@ bool Instance_TakeSkeletonBox(CInstance& instance) {
 
 // --- the turned box ----------------------------------------------------------------------------------------
 
-RotatedBox CInstance::GetRotatedBox() {
-    const CSprite* sprite = Instance_GetMaskSprite(*this);
-    const SpriteBox extents = sprite ? GetExtents(*this, *sprite) : SpriteBox();
-    const float angle = Degrees_ToRadians(-image_angle);
+RotatedBox Instance_GetRotatedBox(const CInstance& instance) {
+    const CSprite* sprite = Instance_GetMaskSprite(instance);
+    const SpriteBox extents = sprite ? GetExtents(instance, *sprite) : SpriteBox();
+    const float angle = Degrees_ToRadians(-instance.image_angle);
     const float cosine = std::cos(angle), sine = std::sin(angle);
-    const auto turn = [=, this](float px, float py) -> RotatedBox::Point {
+    const auto turn = [&](float px, float py) -> RotatedBox::Point {
         // The centres of pixels come to lie on whole numbers.
-        return {x - 0.5f + cosine * px - sine * py, y - 0.5f + sine * px + cosine * py};
+        return {instance.x - 0.5f + cosine * px - sine * py, instance.y - 0.5f + sine * px + cosine * py};
     };
     return {{turn(extents.left, extents.top), turn(extents.right, extents.top),
              turn(extents.right, extents.bottom), turn(extents.left, extents.bottom)}};

@@ -1,7 +1,7 @@
 // Whether an instance touches a point, a shape or another instance. The box decides first; where a sprite
 // asks for it, the box turned with the instance comes next, and its mask last. Boxes are brought up to date
 // on the way, nothing else changes. Neither the dead nor instances without a sprite ever touch anything;
-// callers leave out deactivated ones themselves. The tests for shapes are members of CInstance.
+// callers leave out deactivated ones themselves.
 #pragma once
 
 #include "object/instance.h"
@@ -15,6 +15,10 @@ inline SpriteBox Instance_GetBox(const CInstance& instance) {
 // Makes the box fit the pose of its skeleton. False when it has no skeleton, or one without a box.
 bool Instance_TakeSkeletonBox(CInstance& instance);
 
+bool Instance_CollidePoint(CInstance& instance, float pointX, float pointY, bool precise);
+bool Instance_CollideRectangle(CInstance& instance, float x1, float y1, float x2, float y2, bool precise);
+bool Instance_CollideLine(CInstance& instance, float x1, float y1, float x2, float y2, bool precise);
+bool Instance_CollideEllipse(CInstance& instance, float x1, float y1, float x2, float y2, bool precise);
 // Without `refresh` the boxes are taken as they were last computed.
 bool Collision_Instance(CInstance* first, CInstance* second, bool refresh);
 
@@ -43,6 +47,7 @@ struct RotatedBox {
     bool OverlapsEllipse(Point centre, float radiusX, float radiusY) const; // generous near the corners
     bool ContainsPoint(Point point) const;
 };
+RotatedBox Instance_GetRotatedBox(const CInstance& instance);
 
 // Refreshes the box and its flags; with `updateTree` also the instance's entry in the collision tree.
 void Compute_BoundingBox(CInstance* instance, bool updateTree);

@@ -79,7 +79,7 @@ void StepForward(CInstance& instance) {
 void DispatchPair(CInstance& first, CInstance& second) {
     if (!Collision_Instance(&first, &second, false)) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
-    second.MarkCollisionCandidate(); // they may touch in the next frame again, without having moved
+    Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
     if (isSolid()) {
         StepBack(first);

@@ -9,6 +9,7 @@
 #include "collision/collision_tree.h"
 #include "core/directions.h"
 #include "data/structures/ds_lists.h"
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
 #include "script/errors.h"
 #include "value/conversions.h"
@@ -123,7 +124,8 @@ CInstance* SelectWhere(int32_t target, IsInside isInside, Test test, FoundInstan
 CInstance* Collision_FindRectangle(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
                                    bool precise, bool notMe, FoundInstances* found) {
     const auto test = [=](CInstance* instance) {
-        return !(notMe && instance == caller) && instance->CollideRectangle(x1, y1, x2, y2, precise);
+        return !(notMe && instance == caller) &&
+               Instance_CollideRectangle(*instance, x1, y1, x2, y2, precise);
     };
     return SelectWhere(target, Overlaps(CollisionTree_Around(x1, y1, x2, y2)), test, found);
 }
@@ -136,7 +138,7 @@ CInstance* Collision_FindLine(CInstance* caller, float x1, float y1, float x2, f
         return part.ClipTo({box.Left() - 1, box.Top() - 1, box.Right() + 1, box.Bottom() + 1}, 1);
     };
     const auto test = [=](CInstance* instance) {
-        return !(notMe && instance == caller) && instance->CollideLine(x1, y1, x2, y2, precise);
+        return !(notMe && instance == caller) && Instance_CollideLine(*instance, x1, y1, x2, y2, precise);
     };
     return SelectWhere(target, isCrossed, test, found);
 }
@@ -144,7 +146,7 @@ CInstance* Collision_FindLine(CInstance* caller, float x1, float y1, float x2, f
 CInstance* Collision_FindPoint(CInstance* caller, float x, float y, int32_t target, bool precise, bool notMe,
                                FoundInstances* found) {
     const auto test = [=](CInstance* instance) {
-        return !(notMe && instance == caller) && instance->CollidePoint(x, y, precise);
+        return !(notMe && instance == caller) && Instance_CollidePoint(*instance, x, y, precise);
     };
     return SelectOneByOne(target, test, found);
 }
@@ -152,7 +154,7 @@ CInstance* Collision_FindPoint(CInstance* caller, float x, float y, int32_t targ
 CInstance* Collision_FindEllipse(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
                                  bool precise, bool notMe, FoundInstances* found) {
     const auto test = [=](CInstance* instance) {
-        return !(notMe && instance == caller) && instance->CollideEllipse(x1, y1, x2, y2, precise);
+        return !(notMe && instance == caller) && Instance_CollideEllipse(*instance, x1, y1, x2, y2, precise);
     };
     return SelectOneByOne(target, test, found);
 }
@@ -166,8 +168,22 @@ bool Collision_IsInstanceAtPoint(float x, float y, int32_t target) {
 }
 
 bool Collision_PositionMeeting(float x, float y, int32_t target) {
-    const auto test = [=](CInstance* instance) { return instance->CollidePoint(x, y, true); };
+    const auto test = [=](CInstance* instance) { return Instance_CollidePoint(*instance, x, y, true); };
     return SelectWhere(target, Overlaps(CollisionTree_Around(x, y, x, y)), test, nullptr);
+}
+
+// --- everything at a point ---------------------------------------------------------------------------------
+
+void Instance_DestroyAtPosition(float x, float y) {
+    if (!CurrentInstances) return;
+    for (CInstance* instance : CurrentInstances->active)
+        if (Instance_CollidePoint(*instance, x, y, true)) instance->Destroy();
+}
+
+void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents) {
+    if (!Instance_CanChangeInto(object) || !CurrentInstances) return;
+    for (CInstance* instance : CurrentInstances->active)
+        if (Instance_CollidePoint(*instance, x, y, true)) instance->ChangeObject(object, performEvents);
 }
 
 // --- places ------------------------------------------------------------------------------------------------

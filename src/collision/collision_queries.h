@@ -27,6 +27,11 @@ CInstance* Collision_InstancePosition(float x, float y, int32_t target, FoundIns
 bool Collision_IsInstanceAtPoint(float x, float y, int32_t target);
 bool Collision_PositionMeeting(float x, float y, int32_t target); // the same, and quicker among many
 
+// --- everything that touches a point, with its events ---
+
+void Instance_DestroyAtPosition(float x, float y);
+void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents);
+
 // --- what the caller would touch if it stood at (x, y) ---
 // A struct stands nowhere: that is a runtime error, and the place is free. The caller is moved there and
 // back, so it counts as moved afterwards.

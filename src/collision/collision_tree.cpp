@@ -26,13 +26,14 @@ void CInstance::MarkCollisionDirty() {
     if (!Belongs(*this)) return;
     g_PendingTreeUpdates.Remove(this);
     g_PendingTreeUpdates.AddFirst(this);
-    MarkCollisionCandidate();
+    Instance_MarkCollisionCandidate(this);
 }
 
-void CInstance::MarkCollisionCandidate() {
-    if (!object || !object->hasCollisionEvents || !IsInCurrentRoom()) return;
-    g_CollisionCandidates.Remove(this);
-    g_CollisionCandidates.AddFirst(this);
+void Instance_MarkCollisionCandidate(CInstance* instance) {
+    const CObject* object = instance->object;
+    if (!object || !object->hasCollisionEvents || !instance->IsInCurrentRoom()) return;
+    g_CollisionCandidates.Remove(instance);
+    g_CollisionCandidates.AddFirst(instance);
 }
 
 namespace {
@@ -80,7 +81,7 @@ void CollisionTree_TrackAll() {
 void CollisionTree_Insert(CInstance* instance) {
     if (instance->object) instance->object->InheritCollisionTracking();
     Compute_BoundingBox(instance, true);
-    instance->MarkCollisionCandidate();
+    Instance_MarkCollisionCandidate(instance);
 }
 
 void CollisionTree_Update(CInstance* instance) {

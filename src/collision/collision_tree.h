@@ -13,6 +13,7 @@
 extern RTree g_CollisionTree;
 extern InstanceList<&CInstance::treeUpdateLink> g_PendingTreeUpdates;          // the last to move comes first
 extern InstanceList<&CInstance::collisionCandidateLink> g_CollisionCandidates; // for the next collision pass
+void Instance_MarkCollisionCandidate(CInstance* instance);
 
 void CollisionTree_Flush();
 void CollisionTree_Update(CInstance* instance); // after a change of its box

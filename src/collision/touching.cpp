@@ -57,31 +57,33 @@ SpriteBox RoundBox(const SpriteBox& box) {
 
 // --- point and rectangle -----------------------------------------------------------------------------------
 
-bool CInstance::CollidePoint(float pointX, float pointY, bool precise) {
-    RefreshBox(*this);
-    if (!BoxTouches(*this, {pointX, pointY, pointX, pointY})) return false;
-    CSprite* sprite = GetTouchableSprite(*this);
+bool Instance_CollidePoint(CInstance& instance, float pointX, float pointY, bool precise) {
+    RefreshBox(instance);
+    if (!BoxTouches(instance, {pointX, pointY, pointX, pointY})) return false;
+    CSprite* sprite = GetTouchableSprite(instance);
     if (!sprite) return false;
-    if (sprite->rotatedMask && !GetRotatedBox().ContainsPoint({pointX, pointY})) return false;
+    if (sprite->rotatedMask && !Instance_GetRotatedBox(instance).ContainsPoint({pointX, pointY}))
+        return false;
     if (!precise || !sprite->precise) return true;
-    if (CSkeletonInstance* pose = GetSkeletonInstance())
-        return pose->CollidePoint(SkeletonPose(*this), pointX, pointY);
-    return sprite->CollidePoint(RoundPosition(GetMaskPose(*this)), Real_RoundToInt32(pointX),
+    if (CSkeletonInstance* pose = instance.GetSkeletonInstance())
+        return pose->CollidePoint(SkeletonPose(instance), pointX, pointY);
+    return sprite->CollidePoint(RoundPosition(GetMaskPose(instance)), Real_RoundToInt32(pointX),
                                 Real_RoundToInt32(pointY));
 }
 
-bool CInstance::CollideRectangle(float x1, float y1, float x2, float y2, bool precise) {
-    RefreshBox(*this);
+bool Instance_CollideRectangle(CInstance& instance, float x1, float y1, float x2, float y2, bool precise) {
+    RefreshBox(instance);
     const SpriteBox rectangle = Around(x1, y1, x2, y2);
-    if (!BoxTouches(*this, rectangle)) return false;
-    CSprite* sprite = GetTouchableSprite(*this);
+    if (!BoxTouches(instance, rectangle)) return false;
+    CSprite* sprite = GetTouchableSprite(instance);
     if (!sprite) return false;
-    if (sprite->rotatedMask && !GetRotatedBox().OverlapsBox({{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}}))
+    if (sprite->rotatedMask &&
+        !Instance_GetRotatedBox(instance).OverlapsBox({{{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}}}))
         return false;
-    if (!precise || !Has(INSTANCE_PRECISE)) return true;
-    if (CSkeletonInstance* pose = GetSkeletonInstance())
-        return pose->CollideRectangle(SkeletonPose(*this), x1, y1, x2, y2);
-    return sprite->CollideRect(RoundPosition(GetMaskPose(*this)), RoundBox(rectangle));
+    if (!precise || !instance.Has(INSTANCE_PRECISE)) return true;
+    if (CSkeletonInstance* pose = instance.GetSkeletonInstance())
+        return pose->CollideRectangle(SkeletonPose(instance), x1, y1, x2, y2);
+    return sprite->CollideRect(RoundPosition(GetMaskPose(instance)), RoundBox(rectangle));
 }
 
 // --- line --------------------------------------------------------------------------------------------------
@@ -108,17 +110,18 @@ bool Segment::ClipTo(const SpriteBox& box, float tolerance) {
     return !(y1 < box.top && y2 < box.top) && !(y1 >= bottom && y2 >= bottom);
 }
 
-bool CInstance::CollideLine(float startX, float startY, float endX, float endY, bool precise) {
-    RefreshBox(*this);
+bool Instance_CollideLine(CInstance& instance, float startX, float startY, float endX, float endY,
+                          bool precise) {
+    RefreshBox(instance);
     Segment segment(startX, startY, endX, endY);
-    if (!segment.ClipTo(Instance_GetBox(*this), BBox_EdgeTolerance())) return false;
-    CSprite* sprite = GetTouchableSprite(*this);
+    if (!segment.ClipTo(Instance_GetBox(instance), BBox_EdgeTolerance())) return false;
+    CSprite* sprite = GetTouchableSprite(instance);
     if (!sprite) return false;
-    if (sprite->rotatedMask && !GetRotatedBox().OverlapsSegment(segment)) return false;
-    if (!precise || !Has(INSTANCE_PRECISE)) return true;
-    if (CSkeletonInstance* pose = GetSkeletonInstance())
-        return pose->CollideLine(SkeletonPose(*this), segment.x1, segment.y1, segment.x2, segment.y2);
-    return sprite->CollideLine(RoundPosition(GetMaskPose(*this)), Real_RoundToInt32(segment.x1),
+    if (sprite->rotatedMask && !Instance_GetRotatedBox(instance).OverlapsSegment(segment)) return false;
+    if (!precise || !instance.Has(INSTANCE_PRECISE)) return true;
+    if (CSkeletonInstance* pose = instance.GetSkeletonInstance())
+        return pose->CollideLine(SkeletonPose(instance), segment.x1, segment.y1, segment.x2, segment.y2);
+    return sprite->CollideLine(RoundPosition(GetMaskPose(instance)), Real_RoundToInt32(segment.x1),
                                Real_RoundToInt32(segment.y1), Real_RoundToInt32(segment.x2),
                                Real_RoundToInt32(segment.y2));
 }
@@ -146,25 +149,25 @@ bool IsWithin(float position, float low, float high) { return position >= low &&
 
 } // namespace
 
-bool CInstance::CollideEllipse(float x1, float y1, float x2, float y2, bool precise) {
+bool Instance_CollideEllipse(CInstance& instance, float x1, float y1, float x2, float y2, bool precise) {
     const SpriteBox rectangle = Around(x1, y1, x2, y2), rounded = RoundBox(rectangle);
     if (rounded.left == rounded.right || rounded.top == rounded.bottom)
-        return CollideRectangle(x1, y1, x2, y2, precise);
-    RefreshBox(*this);
-    if (!BoxTouches(*this, rectangle)) return false;
+        return Instance_CollideRectangle(instance, x1, y1, x2, y2, precise);
+    RefreshBox(instance);
+    if (!BoxTouches(instance, rectangle)) return false;
     const RotatedBox::Point centre = {(x1 + x2) / 2, (y1 + y2) / 2};
-    const bool isBeside =
-        !IsWithin(centre.x, bbox_left, bbox_right) && !IsWithin(centre.y, bbox_top, bbox_bottom);
-    if (isBeside && !ReachesCorner(rounded, Instance_GetBox(*this))) return false;
-    CSprite* sprite = GetTouchableSprite(*this);
+    const bool isBeside = !IsWithin(centre.x, instance.bbox_left, instance.bbox_right) &&
+                          !IsWithin(centre.y, instance.bbox_top, instance.bbox_bottom);
+    if (isBeside && !ReachesCorner(rounded, Instance_GetBox(instance))) return false;
+    CSprite* sprite = GetTouchableSprite(instance);
     if (!sprite) return false;
-    if (sprite->rotatedMask &&
-        !GetRotatedBox().OverlapsEllipse(centre, std::abs(x1 - x2) / 2, std::abs(y2 - y1) / 2))
+    if (sprite->rotatedMask && !Instance_GetRotatedBox(instance).OverlapsEllipse(
+                                   centre, std::abs(x1 - x2) / 2, std::abs(y2 - y1) / 2))
         return false;
-    if (!precise || !Has(INSTANCE_PRECISE)) return true;
-    if (CSkeletonInstance* pose = GetSkeletonInstance())
-        return pose->CollideEllipse(RoundPosition(SkeletonPose(*this)), rounded);
-    return sprite->CollideEllipse(RoundPosition(GetMaskPose(*this)), rounded);
+    if (!precise || !instance.Has(INSTANCE_PRECISE)) return true;
+    if (CSkeletonInstance* pose = instance.GetSkeletonInstance())
+        return pose->CollideEllipse(RoundPosition(SkeletonPose(instance)), rounded);
+    return sprite->CollideEllipse(RoundPosition(GetMaskPose(instance)), rounded);
 }
 
 // --- another instance --------------------------------------------------------------------------------------
@@ -214,7 +217,7 @@ bool Collision_Instance(CInstance* first, CInstance* second, bool refresh) {
     CSprite* secondSprite = GetTouchableSprite(*second);
     if (!firstSprite || !secondSprite) return false;
     if ((firstSprite->rotatedMask || secondSprite->rotatedMask) &&
-        !first->GetRotatedBox().OverlapsBox(second->GetRotatedBox()))
+        !Instance_GetRotatedBox(*first).OverlapsBox(Instance_GetRotatedBox(*second)))
         return false;
     if (!firstSprite->precise && !secondSprite->precise) return true;
     const MaskPose firstPose = GetMaskPose(*first), secondPose = GetMaskPose(*second);

@@ -3,11 +3,6 @@
 
 #include <cstdint>
 
-// --- runner ---
-
-// Handles the window's waiting messages. Does nothing on other threads than the main thread.
-void Runner_ProcessMessages();
-
 // --- value ---
 
 // Bytes in variable cells that nobody uses.

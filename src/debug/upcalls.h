@@ -5,7 +5,6 @@
 #include <span>
 #include <string>
 
-void Runner_ProcessMessages();
 bool Runner_HasQuit(); // the window was closed
 void Runner_BringToFront();
 void Runner_RequestRestart(); // as game code does

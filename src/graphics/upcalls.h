@@ -56,6 +56,5 @@ void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__
 
 // Frees what waits to be freed, for at most so many microseconds. Answers how many of them are left.
 int64_t Run_DeferredFree(int64_t budget);
-void Runner_ProcessMessages();
 void Runner_ShowMessage(const char* text);
 void Runner_ResendWindowIcons();

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "collision/bounding_boxes.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "graphics/window/window_services.h"
@@ -66,7 +67,8 @@ struct {
 } MouseInRoom;
 
 bool IsUnderMouse(CInstance* instance) {
-    return instance->CollidePoint(static_cast<float>(MouseInRoom.x), static_cast<float>(MouseInRoom.y), true);
+    return Instance_CollidePoint(*instance, static_cast<float>(MouseInRoom.x),
+                                 static_cast<float>(MouseInRoom.y), true);
 }
 
 void TellAll(int event) { EventPass().Perform(EVENT_MOUSE, event); }

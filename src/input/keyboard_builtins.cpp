@@ -3,7 +3,6 @@
 #include "input/builtin_tables.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
-#include "input/upcalls.h"
 #include "value/arguments.h"
 
 namespace {

@@ -2,10 +2,10 @@
 #include <cmath>
 
 #include "graphics/window/window_services.h"
+#include "host/desktop/events.h"
 #include "input/builtin_tables.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
-#include "input/upcalls.h"
 #include "value/arguments.h"
 
 namespace {

@@ -10,7 +10,8 @@ namespace {
 
 void motion_add(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const float direction = Arg_GetFloat(args, 0), speed = Arg_GetFloat(args, 1);
-    if (CInstance* instance = Collision_RequireInstance(self)) instance->AddMotion(direction, speed);
+    if (CInstance* instance = Collision_RequireInstance(self))
+        Instance_AddMotion(*instance, direction, speed);
 }
 void motion_set(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const float direction = Arg_GetFloat(args, 0), speed = Arg_GetFloat(args, 1);
@@ -52,7 +53,7 @@ void move_random(RValue&, CInstance* self, CInstance*, int, RValue* args) {
 // Of each of these there is one for solid instances and one for all.
 template<bool All> void move_bounce(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const bool advanced = Arg_GetBool(args, 0);
-    if (CInstance* instance = Collision_RequireInstance(self)) instance->Bounce(advanced, All);
+    if (CInstance* instance = Collision_RequireInstance(self)) Instance_Bounce(*instance, advanced, All);
 }
 template<void (*Move)(CInstance* caller, float direction, float maxDistance, bool all), bool All>
 void MoveInDirection(RValue&, CInstance* self, CInstance*, int, RValue* args) {
@@ -66,7 +67,7 @@ void path_start(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const float speed = Arg_GetFloat(args, 1);
     const bool absolute = Arg_GetBool(args, 3);
     if (CInstance* instance = Collision_RequireInstance(self))
-        instance->StartPath(path, speed, 1, 0, !absolute, endAction);
+        Instance_StartPath(*instance, path, speed, 1, 0, !absolute, endAction);
 }
 void path_end(RValue&, CInstance* self, CInstance*, int, RValue*) {
     if (CInstance* instance = Collision_RequireInstance(self)) instance->SetPathIndex(-1);

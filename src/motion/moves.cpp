@@ -63,8 +63,8 @@ class Bouncer {
 
 } // namespace
 
-void CInstance::Bounce(bool advanced, bool all) {
-    Bouncer bouncer(*this, all);
+void Instance_Bounce(CInstance& instance, bool advanced, bool all) {
+    Bouncer bouncer(instance, all);
     if (advanced)
         bouncer.BounceOffSurface();
     else

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/directions.h"
+#include "motion/moves.h"
 #include "motion/paths.h"
 #include "object/instance.h"
 
@@ -66,14 +67,14 @@ bool ArriveAtEnd(InstanceMotionState& state, const CPath& path) {
 
 } // namespace
 
-void CInstance::StartPath(int32_t pathIndex, float pathSpeed, float scale, float orientation, bool relative,
-                          int32_t endAction) {
-    InstanceMotionState& state = MotionState();
+void Instance_StartPath(CInstance& instance, int32_t pathIndex, float speed, float scale, float orientation,
+                        bool relative, int32_t endAction) {
+    InstanceMotionState& state = instance.MotionState();
     const CPath* path = Path_Get(pathIndex);
     state.path_index = -1;
     if (!path || !(path->GetLength() > 0)) return;
-    state.path_speed = pathSpeed;
-    state.path_position = state.path_positionprevious = pathSpeed < 0 ? 1 : 0;
+    state.path_speed = speed;
+    state.path_position = state.path_positionprevious = speed < 0 ? 1 : 0;
     state.path_scale = scale;
     if (scale < 0) return;
     state.path_index = pathIndex;
@@ -83,10 +84,10 @@ void CInstance::StartPath(int32_t pathIndex, float pathSpeed, float scale, float
     const PathPoint start = path->GetPosition(0);
     if (!relative) {
         const PathPoint first = path->GetPosition(state.path_position);
-        SetPosition(first.x, first.y);
+        instance.SetPosition(first.x, first.y);
     }
-    state.pathOriginX = relative ? x : start.x;
-    state.pathOriginY = relative ? y : start.y;
+    state.pathOriginX = relative ? instance.x : start.x;
+    state.pathOriginY = relative ? instance.y : start.y;
 }
 
 bool CInstance::AdvancePath() {

@@ -74,7 +74,7 @@ CGrid::Block CGrid::CellsUnder(const CInstance& instance) const {
 
 bool CGrid::IsHit(GridCell cell, CInstance& instance) const {
     const auto [x1, y1, x2, y2] = GetArea(cell);
-    return instance.CollideRectangle(x1, y1, x2, y2, true);
+    return Instance_CollideRectangle(instance, x1, y1, x2, y2, true);
 }
 
 void CGrid::AddInstance(CInstance& instance, bool precise) {

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/directions.h"
+#include "motion/moves.h"
 #include "object/instance.h"
 
 namespace {
@@ -39,17 +40,17 @@ void CInstance::UpdateHVSpeed() {
     MarkShapeChanged();
 }
 
-void CInstance::ApplyFrictionGravity() {
-    if (const float slowed = AfterFriction(speed, friction); slowed != speed) {
-        speed = slowed;
-        UpdateHVSpeed();
+void Instance_ApplyFrictionGravity(CInstance& instance) {
+    if (const float slowed = AfterFriction(instance.speed, instance.friction); slowed != instance.speed) {
+        instance.speed = slowed;
+        instance.UpdateHVSpeed();
     }
-    if (gravity != 0) AddMotion(gravity_direction, gravity);
+    if (instance.gravity != 0) Instance_AddMotion(instance, instance.gravity_direction, instance.gravity);
 }
 
-void CInstance::AddMotion(float motionDirection, float motionSpeed) {
-    const float angle = Degrees_ToRadians(motionDirection);
-    hspeed += std::cos(angle) * motionSpeed;
-    vspeed -= std::sin(angle) * motionSpeed;
-    UpdateDirectionSpeed();
+void Instance_AddMotion(CInstance& instance, float direction, float speed) {
+    const float angle = Degrees_ToRadians(direction);
+    instance.hspeed += std::cos(angle) * speed;
+    instance.vspeed -= std::sin(angle) * speed;
+    instance.UpdateDirectionSpeed();
 }

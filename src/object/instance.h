@@ -20,7 +20,6 @@ class CPhysicsObject;
 class CRoom;
 class CSkeletonInstance;
 struct RTreeNode;
-struct RotatedBox;
 
 enum InstanceFlags : uint32_t {
     INSTANCE_DESTROYED = 0x1, // leaves the room at the end of the stage
@@ -216,28 +215,15 @@ class CInstance : public WZObjectBase {
     CSkeletonInstance* GetSkeletonInstance(); // made when the sprite has one; null for other sprites
     bool HasShape() const;                    // a sprite or a mask: without, it is a point
 
-    // --- collision defines these ---
+    // --- collision defines this ---
     void MarkCollisionDirty(); // the tree and the next collision pass must look at it again
-    void MarkCollisionCandidate();
-    bool CollidePoint(float pointX, float pointY, bool precise);
-    bool CollideRectangle(float x1, float y1, float x2, float y2, bool precise);
-    bool CollideLine(float x1, float y1, float x2, float y2, bool precise);
-    bool CollideEllipse(float x1, float y1, float x2, float y2, bool precise);
-    RotatedBox GetRotatedBox();
 
     // --- motion defines these ---
     void UpdateHVSpeed();        // hspeed and vspeed from direction and speed
     void UpdateDirectionSpeed(); // and back
-    void ApplyFrictionGravity();
-    void AddMotion(float motionDirection, float motionSpeed);
-    // Turns back from what it is about to touch: any instance, or only solid ones. `advanced`: at an angle
-    // that follows the surface.
-    void Bounce(bool advanced, bool all);
-    void StartPath(int32_t path, float pathSpeed, float scale, float orientation, bool relative,
-                   int32_t endAction);
-    bool AdvancePath(); // true at an end of the path
+    bool AdvancePath();          // true at an end of the path
 
-    // --- physics defines these ---
+    // --- physics defines this ---
     void CreatePhysicsBody(CRoom* room); // when its object asks for one
 
     // --- what the collector asks for ---

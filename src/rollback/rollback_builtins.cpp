@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "core/consoles.h"
+#include "object/instance.h"
 #include "rollback/builtin_tables.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"

@@ -2,7 +2,7 @@
 // does.
 #pragma once
 
-#include "object/variables/builtin_variables.h"
+#include "script/builtin_variables.h"
 
 BuiltinVariableTable Game_Variables();
 

@@ -7,6 +7,7 @@
 #include "debug/crash_dumps.h"
 #include "debug/profiler.h"
 #include "files/disk_paths.h"
+#include "host/desktop/events.h"
 #include "host/os/clock.h"
 #include "host/os/exit_guard.h"
 #include "host/os/files.h"

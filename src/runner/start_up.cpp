@@ -13,6 +13,7 @@
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/window/window_services.h"
+#include "host/desktop/events.h"
 #include "input/input_state.h"
 #include "object/objects.h"
 #include "object/variables/game_state.h"
@@ -59,6 +60,7 @@ void Runner_EarlyInit() {
         DepthChangeList.Clear();
         Highscore_Reset();
         Camera_RegisterFunctions();
+        Host_SetEventHandler(Runner_TakeEvent);
         Runner_ProcessMessages(); // what an earlier game has left
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());

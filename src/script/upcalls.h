@@ -70,13 +70,6 @@ const char* Instance_ObjectName(WZObjectBase* instance);
 // Rollback looks after this instance itself, see VariableWriteGuard.
 bool Instance_IsManaged(WZObjectBase* instance);
 
-int Variable_BuiltIn_Find(const char* name);
-const char* Variable_BuiltIn_GetName(int index);
-bool Variable_BuiltIn_CanSet(int index);
-bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
-bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
-extern int BuiltIn_InstanceVarCount;
-
 // --- room
 
 bool Run_IsEnding(); // a request to end the game is pending
@@ -113,6 +106,5 @@ struct RunningEvent {
 };
 // `self` is whose code runs, null when that is not known.
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
-void Runner_ProcessMessages();
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();

@@ -6,6 +6,7 @@
 
 #include "core/containers/robin_hood_map.h"
 #include "core/quick_hash.h"
+#include "script/builtin_variables.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/scoped_value.h"

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "script/builtin_functions.h"
+#include "script/builtin_variables.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/methods.h"

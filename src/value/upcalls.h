@@ -19,6 +19,7 @@ const char* Function_CurrentName();
 int Code_Variable_Lookup(const char* name);
 int Code_Variable_FindAlloc(const char* name);
 const char* Code_Variable_GetName(int id);
+int Variable_BuiltIn_Find(const char* name); // only of those that games find ready-made
 
 // Reads a variable of one object. False, with `out` unset, when it has none.
 bool Variable_GetValue(WZObjectBase* object, int id, int arrayIndex, RValue& out, bool createArray,
@@ -34,10 +35,7 @@ void Struct_NewValue(RValue& out);
 // The struct of all global variables, or null before a game is loaded.
 extern WZObjectBase* GlobalObject;
 
-// --- object: built-in variables ---
-
-// -1 when there is no built-in variable of that name.
-int Variable_BuiltIn_Find(const char* name);
+// --- object ---
 
 int Instance_Id(WZObjectBase* instance);
 

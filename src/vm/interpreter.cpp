@@ -2,6 +2,7 @@
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
 #include <cmath>
 
+#include "host/desktop/events.h"
 #include "script/code.h"
 #include "value/comparison.h"
 #include "vm/decoded_code.h"

@@ -23,22 +23,6 @@ WZObjectBase* Instance_OnlyLive(int target); // the same, but null also when the
 WZObjectBase* Instance_LiveById(int target); // the same, but null also for what is no id
 const char* Object_GetName(int objectIndex); // "<undefined>" when there is none
 
-// --- object: built-in variables
-
-int Variable_BuiltIn_Count();
-extern int BuiltIn_InstanceVarCount; // the first so many belong to instances
-int Variable_BuiltIn_Find(const char* name);
-bool Variable_BuiltIn_CanSet(int index);
-bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& out);
-bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
-
-// The routines behind those two, by index; null where there is none, or no writing.
-struct BuiltinVariableRoutines {
-    bool (*get)(CInstance* self, int arrayIndex, RValue& out);
-    bool (*set)(CInstance* self, int arrayIndex, const RValue& value);
-};
-extern std::vector<BuiltinVariableRoutines> BuiltIn_Routines;
-
 // --- debug: the debugger link, asked only while one is connected
 
 bool Debug_IsConnected();
@@ -58,6 +42,5 @@ void Extension_CallFunction(CInstance* self, CInstance* other, int index, int ar
 
 // --- runner
 
-void Runner_ProcessMessages(); // keeps the window alive during long loops
 // The quick form of a built-in function for so many arguments, or null.
 const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCount);

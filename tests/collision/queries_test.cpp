@@ -64,8 +64,8 @@ TEST_F(Queries, MissNobodyInTheTree) {
             hits += found.size();
         };
         expect(rectangle, "rectangle",
-               [&](CInstance* i) { return i->CollideRectangle(x1, y1, x2, y2, true); });
-        expect(line, "line", [&](CInstance* i) { return i->CollideLine(x1, y1, x2, y2, true); });
+               [&](CInstance* i) { return Instance_CollideRectangle(*i, x1, y1, x2, y2, true); });
+        expect(line, "line", [&](CInstance* i) { return Instance_CollideLine(*i, x1, y1, x2, y2, true); });
         EXPECT_EQ(isMeeting, Collision_IsInstanceAtPoint(x1, y1, target));
         EXPECT_EQ(caller->x, 0);
         caller->SetPosition(x1, y1);

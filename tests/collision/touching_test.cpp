@@ -65,7 +65,7 @@ TEST_F(Boxes, FollowPositionScaleAndAngle) {
 
     instance->SetSpriteIndex(-1);
     ExpectBox(instance, {50, 0, 50, 0}, "no sprite");
-    EXPECT_FALSE(instance->CollidePoint(50, 0, false));
+    EXPECT_FALSE(Instance_CollidePoint(*instance, 50, 0, false));
 }
 
 TEST_F(Boxes, OfNineSlicesKeepTheirBorders) {
@@ -127,10 +127,12 @@ class Touching : public CollisionWorld {
                  EXPECT_EQ(Collision_Instance(instance, dot, true), Collision_Instance(dot, instance, true));
                  return Collision_Instance(instance, dot, true);
              }},
-            {"point", [&](float x, float y) { return instance->CollidePoint(x, y, true); }},
-            {"rectangle", [&](float x, float y) { return instance->CollideRectangle(x, y, x, y, true); }},
-            {"line", [&](float x, float y) { return instance->CollideLine(x, y, x, y, true); }},
-            {"ellipse", [&](float x, float y) { return instance->CollideEllipse(x, y, x, y, true); }},
+            {"point", [&](float x, float y) { return Instance_CollidePoint(*instance, x, y, true); }},
+            {"rectangle",
+             [&](float x, float y) { return Instance_CollideRectangle(*instance, x, y, x, y, true); }},
+            {"line", [&](float x, float y) { return Instance_CollideLine(*instance, x, y, x, y, true); }},
+            {"ellipse",
+             [&](float x, float y) { return Instance_CollideEllipse(*instance, x, y, x, y, true); }},
         };
         std::string all, last;
         for (const auto& [name, test] : tests) {
@@ -188,20 +190,20 @@ TEST_F(Touching, GoesByBoxTurnedBoxOrMask) {
 
 TEST_F(Touching, HasSharpEdges) {
     Take(instance, {"plain", 10, 20});
-    EXPECT_TRUE(instance->CollidePoint(17.9f, 27.9f, false));
-    EXPECT_FALSE(instance->CollidePoint(18, 25, false));
+    EXPECT_TRUE(Instance_CollidePoint(*instance, 17.9f, 27.9f, false));
+    EXPECT_FALSE(Instance_CollidePoint(*instance, 18, 25, false));
     dot->SetPosition(18, 25);
     EXPECT_FALSE(Collision_Instance(instance, dot, true));
     InclusiveBBoxCollision = true; // the last pixel is 17, all of it
     instance->MarkShapeChanged();
-    EXPECT_TRUE(instance->CollidePoint(17.9f, 27.9f, false));
-    EXPECT_FALSE(instance->CollidePoint(18, 25, false));
+    EXPECT_TRUE(Instance_CollidePoint(*instance, 17.9f, 27.9f, false));
+    EXPECT_FALSE(Instance_CollidePoint(*instance, 18, 25, false));
 }
 
 TEST_F(Touching, ShapesOfAllKinds) {
-    using Collide = bool (CInstance::*)(float, float, float, float, bool);
-    constexpr Collide RECTANGLE = &CInstance::CollideRectangle, LINE = &CInstance::CollideLine,
-                      ELLIPSE = &CInstance::CollideEllipse;
+    using Collide = bool (*)(CInstance&, float, float, float, float, bool);
+    constexpr Collide RECTANGLE = Instance_CollideRectangle, LINE = Instance_CollideLine,
+                      ELLIPSE = Instance_CollideEllipse;
     struct Case {
         Collide collide;
         float x1, y1, x2, y2;
@@ -225,8 +227,8 @@ TEST_F(Touching, ShapesOfAllKinds) {
     };
     for (const Case& test : cases) {
         const auto touches = [&](bool precise) {
-            const bool hit = std::invoke(test.collide, instance, test.x1, test.y1, test.x2, test.y2, precise);
-            EXPECT_EQ(std::invoke(test.collide, instance, test.x2, test.y2, test.x1, test.y1, precise), hit)
+            const bool hit = test.collide(*instance, test.x1, test.y1, test.x2, test.y2, precise);
+            EXPECT_EQ(test.collide(*instance, test.x2, test.y2, test.x1, test.y1, precise), hit)
                 << "backwards";
             return hit;
         };
@@ -250,10 +252,11 @@ TEST_F(Touching, NeedsALivingInstanceWithFrames) {
     EXPECT_TRUE(Collision_Instance(instance, dot, true)) << "others leave it out";
     EXPECT_FALSE(Collision_Instance(instance, instance, true));
     Sprite_Get(quarter)->frameCount = 0;
-    EXPECT_FALSE(Collision_Instance(instance, dot, true) || instance->CollidePoint(100, 100, false));
+    EXPECT_FALSE(Collision_Instance(instance, dot, true) ||
+                 Instance_CollidePoint(*instance, 100, 100, false));
     Sprite_Get(quarter)->frameCount = 1;
     dot->Destroy();
-    EXPECT_FALSE(Collision_Instance(instance, dot, true) || dot->CollidePoint(100, 100, false));
+    EXPECT_FALSE(Collision_Instance(instance, dot, true) || Instance_CollidePoint(*dot, 100, 100, false));
     instance->SetPosition(NAN, 100);
-    EXPECT_FALSE(instance->CollideRectangle(0, 0, 1000, 1000, false));
+    EXPECT_FALSE(Instance_CollideRectangle(*instance, 0, 0, 1000, 1000, false));
 }

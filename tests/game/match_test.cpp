@@ -5,12 +5,12 @@
 #include <numeric>
 
 #include "game/events.h"
+#include "host/desktop/events.h"
 #include "host/os/process.h"
 #include "host/test_display.h"
 #include "object/instance.h"
 #include "object/objects.h"
 #include "packer/description/description.h"
-#include "runner/window/main_window.h"
 #include "script/variables.h"
 #include "support/played_game.h"
 #include "value/collector/collector.h"

@@ -1,7 +1,6 @@
 // From the host's events to what game code sees.
 #include "host/desktop/events.h"
 #include "input/input_state.h"
-#include "runner/window/main_window.h"
 #include "support/played_game.h"
 
 #include <gtest/gtest.h>

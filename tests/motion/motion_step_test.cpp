@@ -1,3 +1,4 @@
+#include "motion/moves.h"
 #include "object/object_world.h"
 
 namespace {
@@ -17,7 +18,7 @@ class Motion : public ObjectWorld {
 
     void Move(int steps) {
         for (int step = 0; step < steps; ++step) {
-            ball->ApplyFrictionGravity();
+            Instance_ApplyFrictionGravity(*ball);
             ball->SetPosition(ball->x + ball->hspeed, ball->y + ball->vspeed);
         }
     }
@@ -46,7 +47,7 @@ TEST_F(Motion, BothFormsOfTheVelocityAgree) {
              ball.SetSpeed(-2);
          },
          {-2, 0, 0, -2}},
-        {"a push of nothing", [](CInstance& ball) { ball.AddMotion(0, 0); }, {-2, 0, 180, 2}},
+        {"a push of nothing", [](CInstance& ball) { Instance_AddMotion(ball, 0, 0); }, {-2, 0, 180, 2}},
     };
     for (const auto& [what, change, expected] : cases) {
         change(*ball);
@@ -63,7 +64,7 @@ TEST_F(Motion, FrictionStopsAndNeverTurnsRound) {
     for (const auto& [speed, friction, expected] : cases) {
         ball->SetSpeed(speed);
         ball->friction = friction;
-        ball->ApplyFrictionGravity();
+        Instance_ApplyFrictionGravity(*ball);
         EXPECT_EQ(Now(), (Velocity{0, -expected, 90, expected})) << speed << " with friction " << friction;
     }
 }

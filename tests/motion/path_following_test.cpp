@@ -1,3 +1,4 @@
+#include "motion/moves.h"
 #include "motion/paths.h"
 #include "object/object_world.h"
 
@@ -19,7 +20,7 @@ class PathFollowing : public ObjectWorld {
     int Move(int steps) {
         int ends = 0;
         for (int step = 0; step < steps; ++step) {
-            walker->ApplyFrictionGravity();
+            Instance_ApplyFrictionGravity(*walker);
             ends += walker->AdvancePath();
             walker->SetPosition(walker->x + walker->hspeed, walker->y + walker->vspeed);
         }
@@ -52,7 +53,7 @@ TEST_F(PathFollowing, EndsAsToldAtEitherEnd) {
         {"what nobody knows", 7, -30, 110, 110, 1},
     };
     for (const auto& [what, action, speed, afterFour, afterSeven, ends] : cases) {
-        walker->StartPath(line, speed, 1, 0, false, action);
+        Instance_StartPath(*walker, line, speed, 1, 0, false, action);
         EXPECT_EQ(Place(), At(speed < 0 ? 110 : 10, 10)) << what;
         EXPECT_EQ(Move(3), 0) << what;
         EXPECT_EQ(Move(1), ends) << what;
@@ -67,14 +68,14 @@ TEST_F(PathFollowing, OnlyTheDirectionTellsOfTheMovement) {
     walker->SetSpeed(5);
     walker->friction = 0.1f;
     walker->gravity = 3;
-    walker->StartPath(line, 10, 2, 90, true, STOP); // 200 pixels upwards
+    Instance_StartPath(*walker, line, 10, 2, 90, true, STOP); // 200 pixels upwards
     EXPECT_EQ(Place(), At(0, 0));
     Move(5);
     EXPECT_NEAR(walker->x, 0, 1e-4);
     EXPECT_NEAR(walker->y, -50, 1e-4);
     EXPECT_EQ(std::pair(walker->direction, walker->speed), std::pair(90.0f, 0.0f));
     EXPECT_EQ(std::pair(walker->hspeed, walker->vspeed), std::pair(0.0f, 0.0f));
-    walker->StartPath(-1, 0, 1, 0, true, STOP);
+    Instance_StartPath(*walker, -1, 0, 1, 0, true, STOP);
     EXPECT_EQ(walker->motionState->path_speed, 10);
     EXPECT_NEAR(walker->motionState->path_position, 0.25f, 1e-6);
     EXPECT_EQ(Move(1), 0);
@@ -83,17 +84,17 @@ TEST_F(PathFollowing, OnlyTheDirectionTellsOfTheMovement) {
 TEST_F(PathFollowing, PointsSetThePace) {
     Path_Get(line)->ChangePoint(0, {10, 10, 50});
     Path_Get(line)->ChangePoint(1, {110, 10, 50});
-    walker->StartPath(line, 10, 1, 0, true, STOP);
+    Instance_StartPath(*walker, line, 10, 1, 0, true, STOP);
     Move(4);
     EXPECT_NEAR(walker->x, 20, 1e-4);
 }
 
 // A thousand laps on one path, each beginning where the last one ended.
 TEST_F(PathFollowing, GoesOnForAThousandSteps) {
-    walker->StartPath(line, 50, 1, 0, false, CONTINUE);
+    Instance_StartPath(*walker, line, 50, 1, 0, false, CONTINUE);
     EXPECT_EQ(Move(1000), 500);
     EXPECT_EQ(Place(), At(10 + 500 * 100, 10));
-    walker->StartPath(line, 50, 1, 0, false, REVERSE);
+    Instance_StartPath(*walker, line, 50, 1, 0, false, REVERSE);
     EXPECT_EQ(Move(1001), 500);
     EXPECT_EQ(Place(), At(60, 10));
 }
@@ -106,13 +107,13 @@ TEST_F(PathFollowing, CannotBeginOnWhatLeadsNowhere) {
         float scale;
     } cases[] = {{point, 1}, {99, 1}, {line, -1}};
     for (const auto& [path, scale] : cases) {
-        walker->StartPath(path, 5, scale, 0, false, STOP);
+        Instance_StartPath(*walker, path, 5, scale, 0, false, STOP);
         EXPECT_EQ(walker->motionState->path_index, -1);
         EXPECT_EQ(Move(1), 0);
         EXPECT_EQ(Place(), At(0, 0));
     }
     // Shrunk to nothing in the middle of the way.
-    walker->StartPath(line, 50, 1, 0, false, STOP);
+    Instance_StartPath(*walker, line, 50, 1, 0, false, STOP);
     Move(1);
     walker->SetPathScale(0);
     walker->SetPathSpeed(0);

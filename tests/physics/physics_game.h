@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "object/instances/instance_services.h"
-#include "object/variables/builtin_variables.h"
+#include "script/builtin_variables.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
 

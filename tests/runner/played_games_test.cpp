@@ -7,7 +7,6 @@
 #include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "runner/program.h"
-#include "runner/window/main_window.h"
 #include "support/played_game.h"
 
 using packer::Event;

@@ -10,11 +10,11 @@
 
 #include "core/memory_manager.h"
 #include "object/objects.h"
-#include "object/variables/builtin_variables.h"
 #include "packer/game_builder.h"
 #include "runner/loading/game_data_file.h"
 #include "runner/registration/variable_tables.h"
 #include "script/builtin_functions.h"
+#include "script/builtin_variables.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/scripts.h"

@@ -6,6 +6,7 @@
 
 #include "core/memory_manager.h"
 #include "debug/profiler.h"
+#include "host/desktop/events.h"
 #include "input/gamepads/virtual_pad.h"
 #include "network/web_server.h"
 #include "runner/program.h"

@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "core/consoles.h"
-#include "core/upcalls.h"
+#include "host/desktop/events.h"
 #include "host/os/clock.h"
 
 namespace {

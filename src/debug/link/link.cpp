@@ -6,6 +6,7 @@
 #include <memory>
 #include <utility>
 
+#include "collision/bounding_boxes.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/time/timing.h"
@@ -16,6 +17,7 @@
 #include "debug/profiler.h"
 #include "debug/upcalls.h"
 #include "graphics/window/window_services.h"
+#include "host/desktop/events.h"
 #include "host/os/process.h"
 #include "input/input_state.h"
 #include "network/sockets/socket_table.h"
@@ -178,7 +180,7 @@ void Debug_PickInstanceUnderMouse() {
     int x = windowX, y = windowY;
     Window_ToRoomViaViews(windowX, windowY, x, y);
     for (CInstance* instance : Room_Current()->active) {
-        if (!instance->IsAlive() || !instance->CollidePoint(float(x), float(y), true)) continue;
+        if (!instance->IsAlive() || !Instance_CollidePoint(*instance, float(x), float(y), true)) continue;
         DebugLink.pickedInstance = instance->id;
         return;
     }

@@ -8,7 +8,7 @@
 #include "debug/link/evaluation.h"
 #include "debug/link/link.h"
 #include "debug/link/reply.h"
-#include "object/variables/builtin_variables.h"
+#include "script/builtin_variables.h"
 #include "script/variables.h"
 #include "sprite/sprites.h"
 #include "value/collector/object_release.h"

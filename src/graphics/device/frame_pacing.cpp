@@ -11,6 +11,7 @@
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
+#include "host/desktop/events.h"
 
 namespace {
 

@@ -267,6 +267,16 @@ bool Host_PollEvent(HostEvent& event) {
     return true;
 }
 
+namespace {
+HostEventHandler EventHandler = [](const HostEvent&) {};
+}
+void Host_SetEventHandler(HostEventHandler handler) { EventHandler = handler; }
+
+void Runner_ProcessMessages() {
+    for (HostEvent event; Host_PollEvent(event);)
+        EventHandler(event);
+}
+
 void Host_PostQuit() { quitPosted = true; }
 
 // --- keyboard ---------------------------------------------------------------------------------------------

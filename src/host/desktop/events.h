@@ -57,6 +57,11 @@ struct HostEvent {
 };
 
 bool Host_PollEvent(HostEvent& event); // false when there is none
+// Polls all there are, for the one handler that the engine sets at its start. Whoever keeps the main thread
+// for long calls it now and then, so that the window stays alive.
+void Runner_ProcessMessages();
+using HostEventHandler = void (*)(const HostEvent& event);
+void Host_SetEventHandler(HostEventHandler handler);
 void Host_PostQuit(); // from any thread, or a signal; arrives after what is already under way
 
 bool Host_IsKeyDown(int key);        // in step with the events

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "collision/bounding_boxes.h"
 #include "core/game_format.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
@@ -111,7 +112,7 @@ void Gesture_CollectInstances(std::initializer_list<GestureEventType> types, Hos
         InstanceIds known = ids;
         std::ranges::sort(known);
         EventPass().ForEach(EVENT_GESTURE, type, [&](CInstance* instance) {
-            if (instance->CollidePoint(float(place.x), float(place.y), true) &&
+            if (Instance_CollidePoint(*instance, float(place.x), float(place.y), true) &&
                 !std::ranges::binary_search(known, instance->id))
                 ids.push_back(instance->id);
         });

@@ -7,12 +7,6 @@
 
 namespace {
 
-bool CanChangeInto(int32_t object) {
-    if (Object_Exists(object)) return true;
-    Error_Raise("Asking to change into non-existing object: %d", object);
-    return false;
-}
-
 // The instance is gone afterwards, even if its Clean Up event throws.
 void CleanUpAndMark(CInstance* instance) {
     struct Marker {
@@ -42,8 +36,14 @@ std::vector<WZObjectBase*> Gather(int32_t target, WZObjectBase* self, WZObjectBa
 
 // --- change ------------------------------------------------------------------------------------------------
 
+bool Instance_CanChangeInto(int32_t object) {
+    if (Object_Exists(object)) return true;
+    Error_Raise("Asking to change into non-existing object: %d", object);
+    return false;
+}
+
 void CInstance::ChangeObject(int32_t index, bool performEvents) {
-    if (!CanChangeInto(index)) return;
+    if (!Instance_CanChangeInto(index)) return;
     if (index == object_index || !IsInARoom()) return;
     if (performEvents && !Has(INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP)) {
         Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
@@ -55,12 +55,6 @@ void CInstance::ChangeObject(int32_t index, bool performEvents) {
         Instance_PerformEvent(this, this, EVENT_PRE_CREATE, 0);
         Instance_PerformEvent(this, this, EVENT_CREATE, 0);
     }
-}
-
-void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents) {
-    if (!CanChangeInto(object) || !CurrentInstances) return;
-    for (CInstance* instance : CurrentInstances->active)
-        if (instance->CollidePoint(x, y, true)) instance->ChangeObject(object, performEvents);
 }
 
 // --- end ---------------------------------------------------------------------------------------------------
@@ -114,10 +108,4 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
             CleanUpAndMark(instance);
         }
     }
-}
-
-void Instance_DestroyAtPosition(float x, float y) {
-    if (!CurrentInstances) return;
-    for (CInstance* instance : CurrentInstances->active)
-        if (instance->CollidePoint(x, y, true)) instance->Destroy();
 }

@@ -36,8 +36,7 @@ void Instance_ApplyCreationStruct(CInstance* instance, WZObjectBase* variables);
 // `immediate`: at once also during a rollback session, which otherwise destroys its instances later.
 void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t target, bool executeEvent,
                             bool immediate);
-void Instance_DestroyAtPosition(float x, float y);
-void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents);
+bool Instance_CanChangeInto(int32_t object); // false, after a runtime error, when there is no such object
 
 // --- questions. Only living instances count ---
 

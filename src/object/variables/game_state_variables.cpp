@@ -1,5 +1,6 @@
 // The built-in variables that belong to the game as a whole, as far as floors up to this one know what they
 // tell: score and lives, events, script arguments, constants, the clock, the display.
+#include "object/builtin_tables.h"
 #include "object/variables/game_state.h"
 
 #include <ctime>
@@ -16,7 +17,6 @@
 #include "network/async_events.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
-#include "object/variables/builtin_variables.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/reports/error_report.h"

@@ -2,9 +2,9 @@
 // instance's own, which keep the collision tree and the room in step.
 #include <algorithm>
 
+#include "object/builtin_tables.h"
 #include "object/objects.h"
 #include "object/upcalls.h"
-#include "object/variables/builtin_variables.h"
 #include "sprite/sprites.h"
 #include "value/arguments.h"
 #include "value/collector/collector.h"

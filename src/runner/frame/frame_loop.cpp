@@ -14,6 +14,7 @@
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/window/window_services.h"
+#include "host/desktop/events.h"
 #include "host/os/process.h"
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_state.h"

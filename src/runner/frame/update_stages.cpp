@@ -5,6 +5,7 @@
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "input/input_events.h"
+#include "motion/moves.h"
 #include "network/async_events.h"
 #include "network/sockets/socket_table.h"
 #include "object/events.h"
@@ -78,7 +79,7 @@ void MoveInstances() {
     const EventPass pass;
     for (CInstance* instance : room->active) {
         if (!instance->IsAlive()) continue;
-        instance->ApplyFrictionGravity();
+        Instance_ApplyFrictionGravity(*instance);
         if (instance->AdvancePath() && pass.Reaches(*instance))
             Instance_PerformEvent(instance, instance, EVENT_OTHER, OTHER_END_OF_PATH);
         instance->SetPosition(instance->x + instance->hspeed, instance->y + instance->vspeed);

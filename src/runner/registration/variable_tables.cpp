@@ -1,9 +1,9 @@
 // To put a folder's variables into the game's hands: include the header that declares its table here and add
-// the table to the list. The order of this list means nothing, ids come from
-// object/variables/variable_order.cpp.
+// the table to the list. The order of this list means nothing, ids come from script/variable_order.cpp.
 #include "runner/registration/variable_tables.h"
 
 #include "input/builtin_tables.h"
+#include "object/builtin_tables.h"
 #include "physics/builtin_tables.h"
 #include "rollback/builtin_tables.h"
 #include "room/builtin_tables.h"

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "object/variables/builtin_variables.h"
+#include "script/builtin_variables.h"
 
 std::vector<BuiltinVariableTable> Variable_Tables();
 // Once, before a game is loaded: code that is loaded asks for their ids.

@@ -167,7 +167,9 @@ void TakeCommand(HostCommand command) {
         Window_SetFullscreen(!Window_GetFullscreen());
 }
 
-void TakeEvent(const HostEvent& event) {
+} // namespace
+
+void Runner_TakeEvent(const HostEvent& event) {
     switch (event.kind) {
     case HostEventKind::quit:
         return Quit();
@@ -202,13 +204,6 @@ void TakeEvent(const HostEvent& event) {
         Joystick_Detect();
         return Gamepad_Rescan();
     }
-}
-
-} // namespace
-
-void Runner_ProcessMessages() {
-    for (HostEvent event; Host_PollEvent(event);)
-        TakeEvent(event);
 }
 
 void Runner_PostQuit() { Host_PostQuit(); }

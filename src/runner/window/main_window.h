@@ -2,11 +2,13 @@
 // sizes and the focus to the display.
 #pragma once
 
+struct HostEvent;
+
 bool Runner_CreateMainWindow(int width, int height); // false without a display
 void Runner_DestroyWindow();
-void Runner_ProcessMessages(); // does nothing on other threads than the main thread
-void Runner_PostQuit();        // ends the game at the next look at the events
-bool Runner_HasQuit();         // also while the game still loads
+void Runner_TakeEvent(const HostEvent& event); // for Runner_ProcessMessages
+void Runner_PostQuit();                        // ends the game at the next look at the events
+bool Runner_HasQuit();                         // also while the game still loads
 void Runner_BringToFront();
 void Runner_ShowMessage(const char* text); // returns when the player has closed it
 

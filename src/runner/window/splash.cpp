@@ -10,6 +10,7 @@
 #include "graphics/images/builtin_images.h"
 #include "graphics/textures/textures.h"
 #include "graphics/view/view.h"
+#include "host/desktop/events.h"
 #include "runner/loading/game_files.h"
 #include "runner/loading/game_header.h"
 #include "runner/window/main_window.h"

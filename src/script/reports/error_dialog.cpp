@@ -3,6 +3,7 @@
 #include "core/threads.h"
 #include "host/desktop/clipboard.h"
 #include "host/desktop/dialogs.h"
+#include "host/desktop/events.h"
 #include "host/os/process.h"
 #include "script/reports/error_report.h"
 #include "script/upcalls.h"

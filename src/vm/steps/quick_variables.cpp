@@ -4,6 +4,7 @@
 
 #include "script/code.h"
 #include "vm/steps/step_handlers.h"
+#include "vm/upcalls.h"
 
 WZObjectBase* VM_FindOwner(const VMCallRecord& record, int kind, int id, const RValue& target) {
     switch (kind) {

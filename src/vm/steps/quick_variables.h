@@ -2,10 +2,10 @@
 // false or null holds here too.
 #pragma once
 
+#include "script/builtin_variables.h"
 #include "script/variables.h"
 #include "vm/frame.h"
 #include "vm/steps/variable_access.h"
-#include "vm/upcalls.h"
 
 // A variable of the object's own. The step remembers where the last object had it.
 inline RValue* VM_OwnCell(const WZObjectBase* object, int id, const VMStep* step) {

@@ -1,4 +1,5 @@
 // The steps for variables, array elements and the small instructions around them.
+#include "script/builtin_variables.h"
 #include "script/errors.h"
 #include "script/methods.h"
 #include "script/variables.h"

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "script/builtin_variables.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/methods.h"

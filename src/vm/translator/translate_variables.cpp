@@ -1,12 +1,12 @@
 // Variables of every scope, and the instructions for elements of arrays.
 #include <algorithm>
 
+#include "script/builtin_variables.h"
 #include "script/variables.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
 #include "vm/steps/step_handlers.h"
 #include "vm/translator/translator.h"
-#include "vm/upcalls.h"
 
 // --- references -------------------------------------------------------------------------------------------
 

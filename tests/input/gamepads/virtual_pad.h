@@ -4,6 +4,7 @@
 #include <SDL.h>
 #include <utility>
 
+#include "host/desktop/events.h"
 #include "runner/window/main_window.h"
 
 class VirtualPad {
@@ -23,6 +24,7 @@ class VirtualPad {
             return 0;
         };
         joystick = SDL_JoystickOpen(SDL_JoystickAttachVirtualEx(&description));
+        Host_SetEventHandler(Runner_TakeEvent); // as no runner has been started
         Runner_ProcessMessages();
     }
     ~VirtualPad() {

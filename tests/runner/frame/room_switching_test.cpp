@@ -7,13 +7,13 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "object/variables/builtin_variables.h"
 #include "room/cameras/cameras.h"
 #include "room/engine_instance.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
+#include "script/builtin_variables.h"
 #include "support/played_game.h"
 
 using packer::GameBuilder;

@@ -3,10 +3,10 @@
 
 #include <gmock/gmock.h>
 
-#include "object/variables/variable_order.h"
 #include "runner/registration/function_order.h"
 #include "runner/registration/function_tables.h"
 #include "runner/registration/variable_tables.h"
+#include "script/variable_order.h"
 #include "system/builtin_tables.h"
 
 using testing::IsEmpty;

@@ -2,7 +2,7 @@
 // variable, but reading and writing them runs a routine. Their ids are fixed by the one order in
 // variable_order.cpp, which bytecode and compiled games rely on.
 //
-// A variable's routines live with what it tells about. Folders above this one (room, input, runner ...) end
+// A variable's routines live with what it tells about. Folders above this one (object, room, input ...) end
 // their file of variables with a table of rows, as they do for built-in functions;
 // runner/registration/variable_tables.cpp gathers the tables and the registry puts their rows behind the
 // names. Every name of the order has a row.
@@ -10,9 +10,12 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
-#include "object/instance.h"
 #include "value/rvalue.h"
+
+class CInstance;
+class WZObjectBase;
 
 // `self` is the instance for the variables of instances. All others are told the caller, or null, and ignore
 // it. `arrayIndex` is WHOLE_VALUE when the game gave none. `result` holds nothing yet. False after an error.
@@ -26,10 +29,6 @@ struct BuiltinVariableRow {
     bool isPlain = false; // a real of an instance, whose routines raise no error and run no game code
 };
 using BuiltinVariableTable = std::span<const BuiltinVariableRow>;
-
-// This folder's own.
-BuiltinVariableTable Instance_Variables();
-BuiltinVariableTable GameState_Variables();
 
 // --- the registry ---
 
@@ -46,6 +45,14 @@ const char* Variable_BuiltIn_GetName(int index);
 bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue& result);
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value);
 bool Variable_BuiltIn_CanSet(int index);
+bool Variable_BuiltIn_IsPlain(int index); // and can be written
+
+// The routines behind reading and writing, by index; null where there is none, or no writing.
+struct BuiltinVariableRoutines {
+    VariableGetter get;
+    VariableSetter set;
+};
+extern std::vector<BuiltinVariableRoutines> BuiltIn_Routines;
 
 // --- what setters and getters are made of ---
 

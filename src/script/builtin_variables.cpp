@@ -1,19 +1,17 @@
-#include "object/variables/builtin_variables.h"
+#include "script/builtin_variables.h"
 
 #include <algorithm>
 #include <cmath>
 #include <string>
 #include <string_view>
 #include <unordered_map>
-#include <vector>
 
-#include "builtins/upcalls.h"
 #include "core/quick_hash.h"
-#include "object/variables/variable_order.h"
-#include "script/upcalls.h"
+#include "script/builtin_row.h"
+#include "script/variable_order.h"
 #include "value/conversions.h"
+#include "value/objects/script_object.h"
 #include "value/upcalls.h"
-#include "vm/upcalls.h"
 
 int BuiltIn_InstanceVarCount = 0;
 std::vector<BuiltinVariableRoutines> BuiltIn_Routines;
@@ -98,7 +96,9 @@ bool ReadFromStruct(const BuiltInVariable& variable, RValue& result) {
     return true;
 }
 
-bool IsOfInstance(int index) { return index < BuiltIn_InstanceVarCount; }
+bool Belongs(int index, const WZObjectBase* self) {
+    return index >= BuiltIn_InstanceVarCount || (self && self->objectKind == OBJECT_INSTANCE);
+}
 
 } // namespace
 
@@ -106,12 +106,12 @@ bool Variable_BuiltIn_Get(WZObjectBase* self, int index, int arrayIndex, RValue&
     result = RValue::Unset();
     if (!Exists(index)) return false;
     const BuiltInVariable& variable = Variables[index];
-    if (IsOfInstance(index) && !Object_AsInstance(self)) return ReadFromStruct(variable, result);
+    if (!Belongs(index, self)) return ReadFromStruct(variable, result);
     return variable.getter(Object_AsCaller(self), arrayIndex, result);
 }
 
 bool Variable_BuiltIn_Set(WZObjectBase* self, int index, int arrayIndex, const RValue& value) {
-    if (!Variable_BuiltIn_CanSet(index) || (IsOfInstance(index) && !Object_AsInstance(self))) return false;
+    if (!Variable_BuiltIn_CanSet(index) || !Belongs(index, self)) return false;
     const BuiltInVariable& variable = Variables[index];
     return variable.setter(Object_AsCaller(self), arrayIndex, value);
 }

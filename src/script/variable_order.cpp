@@ -1,4 +1,4 @@
-#include "object/variables/variable_order.h"
+#include "script/variable_order.h"
 
 #include <sstream>
 
