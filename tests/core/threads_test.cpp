@@ -9,7 +9,7 @@
 #include "core/containers/ring_buffer.h"
 #include "core/favouring_mutex.h"
 #include "core/time/timing.h"
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // Time: a clock that only goes forward, sleeping, and the calendar. Any thread. Tests can put their own clock
-// in place of the system's (host/fakes).
+// in place of the system's (tests/support).
 #pragma once
 
 #include <cstdint>

@@ -5,10 +5,10 @@
 #include <atomic>
 #include <climits>
 
-#include "host/fakes/fake_clock.h"
 #include "host/os/clock.h"
 #include "host/os/process.h"
 #include "host/os/threads.h"
+#include "support/fake_clock.h"
 
 TEST(Threads, RunReportAndEnd) {
     HostThread thread;
