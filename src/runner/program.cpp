@@ -7,7 +7,6 @@
 #include "debug/crash_dumps.h"
 #include "debug/profiler.h"
 #include "files/disk_paths.h"
-#include "host/os/clock.h"
 #include "host/os/exit_guard.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
@@ -44,7 +43,7 @@ Words PlayGame(const Words& words) {
     Runner_ParseCommandLine(words);
     if (CommandLine.crashDumps) CrashDump_Install(CommandLine.fullCrashDumps, CommandLine.crashDumpFolder);
     Runner_EarlyInit();
-    Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
+    Timing_SetSchedulerResolution(FINEST_SCHEDULER_RESOLUTION);
     if (!Runner_Init())
         ExitCode = 1;
     else if (!CommandLine.headless)

@@ -34,6 +34,26 @@ TEST(Mutex, IsReentrantAndLetsGoWhenAScopeIsLeft) {
     EXPECT_TRUE(freeForOthers());
 }
 
+TEST(Mutex, KeepsOthersOutUntilTheLastUnlock) {
+    constexpr int THREADS = 4, HOLDS = 20'000;
+    Mutex mutex("test");
+    int count = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < THREADS; ++thread)
+        threads.emplace_back([&] {
+            for (int hold = 0; hold < HOLDS; ++hold) {
+                ScopedLock outer(mutex);
+                ScopedLock inner(mutex);
+                const int before = count;
+                inner.Unlock();
+                count = before + 1;
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(count, THREADS * HOLDS);
+}
+
 void ExpectHoldsApart(FavouringMutex& mutex) {
     constexpr int VISITORS = 3, VISITS = 1000;
     volatile int64_t count = 0;
