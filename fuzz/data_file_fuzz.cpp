@@ -4,8 +4,6 @@
 #include "damage.h"
 #include "graphics/device/device.h"
 #include "graphics/view/view.h"
-#include "host/fakes/fake_clock.h"
-#include "host/fakes/gpu_recorder.h"
 #include "host/os/process.h"
 #include "object/objects.h"
 #include "packer/game_builder.h"
@@ -21,6 +19,8 @@
 #include "script/scripts.h"
 #include "sequence/curves.h"
 #include "sequence/sequence_loading.h"
+#include "support/fake_clock.h"
+#include "support/gpu_recorder.h"
 #include "support/shader_listings.h"
 #include "support/wave_file.h"
 

@@ -3,7 +3,6 @@
 #include <cstdio>
 
 #include "core/hashes.h"
-#include "host/fakes/fake_clock.h"
 #include "network/async_events.h"
 #include "network/protocol.h"
 #include "network/sockets/reliable_udp.h"
@@ -11,6 +10,7 @@
 #include "network/upcalls.h"
 #include "network/websocket/upgrade.h"
 #include "seeds.h"
+#include "support/fake_clock.h"
 
 void Run_DispatchAsyncEvent(int) {}
 

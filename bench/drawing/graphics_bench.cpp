@@ -15,7 +15,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "graphics/view/view.h"
-#include "host/fakes/gpu_recorder.h"
+#include "support/gpu_recorder.h"
 
 namespace {
 

@@ -8,7 +8,6 @@
 #include "graphics/drawing/primitives.h"
 #include "graphics/textures/texture_pages.h"
 #include "graphics/textures/textures.h"
-#include "host/fakes/gpu_recorder.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "room/cameras/cameras.h"
@@ -18,6 +17,7 @@
 #include "script/game_code.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
+#include "support/gpu_recorder.h"
 #include "support/packed_game.h"
 
 namespace {

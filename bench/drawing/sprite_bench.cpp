@@ -6,8 +6,8 @@
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/view/view.h"
-#include "host/fakes/gpu_recorder.h"
 #include "sprite/sprite_drawing.h"
+#include "support/gpu_recorder.h"
 
 namespace {
 

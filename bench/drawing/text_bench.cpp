@@ -9,7 +9,7 @@
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/view/view.h"
-#include "host/fakes/gpu_recorder.h"
+#include "support/gpu_recorder.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 

@@ -101,7 +101,7 @@ void PacedFrames(benchmark::State& state) {
     packer::GameBuilder game;
     game.rooms = {{.name = "room", .width = 32, .height = 24}};
     const StartedGame started(game);
-    Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
+    Timing_SetSchedulerResolution(FINEST_SCHEDULER_RESOLUTION);
     FrameLimiting = true;
     for (auto _ : state) {
         Run_Frame();

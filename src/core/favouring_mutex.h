@@ -50,5 +50,5 @@ class FavouringMutex {
     std::atomic<int> holds = 0;           // of the favoured thread, which alone writes it
     std::atomic<bool> isFavoured = false; // written with `visitors` held
     const bool canFavour;
-    HostLock visitors;
+    Mutex visitors{"visitors"};
 };

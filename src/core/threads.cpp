@@ -7,6 +7,14 @@
 
 namespace {
 
+constexpr int SPINS_BEFORE_BLOCKING = 1024;
+
+inline void Pause() {
+#if defined(__x86_64__) || defined(__i386__)
+    __builtin_ia32_pause();
+#endif
+}
+
 HostPriority HostPriorityOf(int priority) {
     switch (priority) {
     case THREAD_BELOW_NORMAL:
@@ -26,6 +34,15 @@ int64_t RunThread(void* data) {
 }
 
 } // namespace
+
+bool Mutex::Lock() {
+    for (int spins = 0; spins < SPINS_BEFORE_BLOCKING; ++spins) {
+        if (TryLock()) return true;
+        Pause();
+    }
+    lock.lock();
+    return true;
+}
 
 Mutex* Mutex_Create(const char* name) { return new Mutex(name); }
 

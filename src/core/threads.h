@@ -1,26 +1,25 @@
 // Named locks and worker threads. A worker checks its record's stop flag between pieces of work and ends on
-// its own; nobody kills threads. HostSignal and HostCondition of the host layer serve for waiting.
+// its own; nobody kills threads. HostSignal of the host layer serves for waiting.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 
 #include "host/os/threads.h"
 
-// Re-entrant: its owner may lock it again and unlocks it as often. The name is for whoever reads the code.
+// Re-entrant: its owner may lock it again and unlocks it as often. Takes no memory, so that the memory
+// manager can use one. The name is for whoever reads the code.
 class Mutex {
   public:
     explicit Mutex(const char* name) {}
 
-    bool Lock() {
-        lock.Lock();
-        return true;
-    }
-    bool TryLock() { return lock.TryLock(); }
-    void Unlock() { lock.Unlock(); }
+    bool Lock(); // spins a little before it blocks
+    bool TryLock() { return lock.try_lock(); }
+    void Unlock() { lock.unlock(); }
 
   private:
-    HostLock lock;
+    std::recursive_mutex lock;
 };
 
 // The same for extension packages, which hold locks by pointer.

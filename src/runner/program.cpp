@@ -8,7 +8,6 @@
 #include "debug/profiler.h"
 #include "files/disk_paths.h"
 #include "host/desktop/events.h"
-#include "host/os/clock.h"
 #include "host/os/exit_guard.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
@@ -45,7 +44,7 @@ Words PlayGame(const Words& words) {
     Runner_ParseCommandLine(words);
     if (CommandLine.crashDumps) CrashDump_Install(CommandLine.fullCrashDumps, CommandLine.crashDumpFolder);
     Runner_EarlyInit();
-    Timing_SetSchedulerResolution(Host_TimerPeriodRange().smallest);
+    Timing_SetSchedulerResolution(FINEST_SCHEDULER_RESOLUTION);
     if (!Runner_Init())
         ExitCode = 1;
     else if (!CommandLine.headless)

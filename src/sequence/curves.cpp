@@ -104,7 +104,7 @@ void CAnimCurveChannel::Rebuild() {
         for (const CCurvePoint* point : points)
             samples.push_back({point->posx, point->value});
     } else if (points.size() < 2) {
-        OutputConsole.Output("Cannot evaluate %s animation curve, a minimum of 2 points is required",
+        OutputConsole.Output("Cannot evaluate %s animation curve, a minimum of 2 points is required\n",
                              type == CURVE_SMOOTH ? "catmull-rom" : "bezier");
     } else {
         type == CURVE_SMOOTH ? SampleSmooth() : SampleBezier();

@@ -45,7 +45,7 @@ void Place(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (!Layer_BeginCall(result, -1, argc, 2)) return;
     Element* element = Arg_GetElementOf<Element>(args, 0);
     if (!element)
-        return DebugConsole.Output("%s() - invalid sequence element specified", Function_CurrentName());
+        return DebugConsole.Output("%s() - invalid sequence element specified\n", Function_CurrentName());
     element->*Field = Arg_GetFloat(args, 1);
     element->changedBits |= Parameter_Bit(Changed);
 }

@@ -63,9 +63,10 @@ void CSkeletonSprite::LoadFromPayload(const SkeletonPayload& payload, rig::Unpla
     atlas = rig::ReadAtlas(Unscramble(payload.atlasText), unplayed);
     for (size_t number = 0; number < atlas.pages.size() && !payload.pages.empty(); ++number) {
         const SkeletonPage& stored = payload.pages[std::min(number, payload.pages.size() - 1)];
-        SetTexture(atlas.pages[number],
-                   GR_Texture_CreateFromEncoded(stored.image.data(), stored.image.size()), stored.width,
-                   stored.height);
+        SetTexture(
+            atlas.pages[number],
+            GR_Texture_CreateFromEncoded(stored.image.data(), stored.image.size(), atlas.pages[number].name),
+            stored.width, stored.height);
     }
     data = rig::ReadSkeletonData(Unscramble(payload.skeletonText), atlas, unplayed);
 }

@@ -85,7 +85,7 @@ void CFontZV::LoadBuiltin() {
     last = 127;
     charset = 1;
     antialias = 2;
-    SetOwnTexture(GR_Texture_CreateFromEncoded(source.block.data(), source.block.size()));
+    SetOwnTexture(GR_Texture_CreateFromEncoded(source.block.data(), source.block.size(), faceName));
     for (const BuiltinFontGlyph& glyph : source.glyphs)
         glyphs.push_back({.character = static_cast<char32_t>(glyph.character),
                           .x = glyph.x,

@@ -9,8 +9,8 @@
 #include <thread>
 
 #include "audio/streams/ogg_audio.h"
-#include "host/fakes/fake_sound.h"
 #include "support/data_folder.h"
+#include "support/fake_sound.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
 #include "support/wave_file.h"

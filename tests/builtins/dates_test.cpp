@@ -4,7 +4,7 @@
 
 #include "builtins/dates.h"
 #include "builtins/library_calls.h"
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 
 namespace {
 

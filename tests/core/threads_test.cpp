@@ -9,7 +9,7 @@
 #include "core/containers/ring_buffer.h"
 #include "core/favouring_mutex.h"
 #include "core/time/timing.h"
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 
 namespace {
 
@@ -32,6 +32,26 @@ TEST(Mutex, IsReentrantAndLetsGoWhenAScopeIsLeft) {
     } catch (const std::runtime_error&) {
     }
     EXPECT_TRUE(freeForOthers());
+}
+
+TEST(Mutex, KeepsOthersOutUntilTheLastUnlock) {
+    constexpr int THREADS = 4, HOLDS = 20'000;
+    Mutex mutex("test");
+    int count = 0;
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < THREADS; ++thread)
+        threads.emplace_back([&] {
+            for (int hold = 0; hold < HOLDS; ++hold) {
+                ScopedLock outer(mutex);
+                ScopedLock inner(mutex);
+                const int before = count;
+                inner.Unlock();
+                count = before + 1;
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(count, THREADS * HOLDS);
 }
 
 void ExpectHoldsApart(FavouringMutex& mutex) {

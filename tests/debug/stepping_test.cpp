@@ -1,11 +1,11 @@
 // Stopping a game and steering it: breakpoints, steps, watches, pauses, restarts.
 #include "debug/debug_client.h"
 
-#include "host/fakes/fake_dialogs.h"
 #include "network/async_events.h"
 #include "runner/loading/game_files.h"
 #include "script/builtin_functions.h"
 #include "script/reports/error_report.h"
+#include "support/fake_dialogs.h"
 #include "value/collector/collector.h"
 #include "vm/debugging/debugging.h"
 

@@ -1,7 +1,6 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include "host/fakes/fake_dialogs.h"
 #include "host/os/process.h"
 #include "script/errors.h"
 #include "script/intrinsics/builtin_tables.h"
@@ -9,6 +8,7 @@
 #include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"
 #include "script/script_world.h"
+#include "support/fake_dialogs.h"
 #include "value/ref_array.h"
 
 namespace {

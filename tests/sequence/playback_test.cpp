@@ -3,9 +3,9 @@
 
 #include "audio/emitters.h"
 #include "audio/voices.h"
-#include "host/fakes/fake_sound.h"
 #include "object/instance.h"
 #include "sequence/sequence_game.h"
+#include "support/fake_sound.h"
 #include "support/wave_file.h"
 
 namespace {

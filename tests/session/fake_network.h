@@ -11,9 +11,9 @@
 #include <string>
 #include <vector>
 
-#include "host/fakes/fake_clock.h"
 #include "host/os/clock.h"
 #include "session/peers/peer_backend.h"
+#include "support/fake_clock.h"
 
 using Bytes = std::vector<uint8_t>;
 

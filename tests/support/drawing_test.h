@@ -9,7 +9,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
-#include "host/fakes/gpu_recorder.h"
+#include "support/gpu_recorder.h"
 #include "support/offscreen_window.h"
 #include "support/picture_compare.h"
 

@@ -11,8 +11,6 @@
 #include <vector>
 
 #include "graphics/device/device.h"
-#include "host/fakes/fake_clock.h"
-#include "host/fakes/gpu_recorder.h"
 #include "host/os/process.h"
 #include "packer/game_builder.h"
 #include "runner/command_line.h"
@@ -20,6 +18,8 @@
 #include "runner/frame/frame_timing.h"
 #include "runner/start_up.h"
 #include "script/variables.h"
+#include "support/fake_clock.h"
+#include "support/gpu_recorder.h"
 #include "value/objects/script_object.h"
 #include "value/scoped_value.h"
 

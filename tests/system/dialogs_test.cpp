@@ -1,7 +1,7 @@
 // Dialogs, answered in the player's place.
-#include "host/fakes/fake_dialogs.h"
 #include "input/input_state.h"
 #include "support/async_notes.h"
+#include "support/fake_dialogs.h"
 #include "support/function_cases.h"
 #include "support/own_folder.h"
 #include "system/dialogs/dialogs.h"

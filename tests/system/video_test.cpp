@@ -1,8 +1,8 @@
 // A video of two seconds, made by FFmpeg: orange and silent in the first, blue with a steady level in the
 // second.
 #include "data/buffers/buffer_table.h"
-#include "host/fakes/fake_sound.h"
 #include "support/async_notes.h"
+#include "support/fake_sound.h"
 #include "support/function_cases.h"
 #include "support/own_folder.h"
 

@@ -10,6 +10,7 @@
 namespace {
 
 constexpr int64_t LONGEST_SLEEP = 3'000'000;
+constexpr int LONGEST_PERIOD = 1'000'000;
 
 std::atomic<int64_t> startStamp = 0;
 
@@ -47,22 +48,18 @@ void Timing_Sleep(int64_t microseconds, bool precise) {
 
 void Timing_SleepPrecise(int64_t microseconds, bool precise) { Timing_Sleep(microseconds, precise); }
 
-// --- the system's timer ---
+// --- the scheduler's resolution ---
 
 int Runner_GetSchedulerPeriod() { return schedulerPeriod; }
 
 void Timing_SetSchedulerResolution(int period) {
     if (schedulerPeriod >= 0) {
-        Host_EndTimerPeriod(schedulerPeriod);
         DebugConsole.Output("Unsetting previous scheduler resolution of %d\n", schedulerPeriod);
         schedulerPeriod = -1;
         SleepMargin = marginBefore;
     }
     if (period < 1) return;
-    const HostTimerRange range = Host_TimerPeriodRange();
-    period = std::clamp(period, range.smallest, range.largest);
-    if (!Host_BeginTimerPeriod(period)) return;
-    schedulerPeriod = period;
+    schedulerPeriod = period = std::min(period, LONGEST_PERIOD);
     DebugConsole.Output("Setting scheduler resolution to %d\n", period);
     marginBefore = SleepMargin;
     SleepMargin = std::min(SleepMargin, period);

@@ -16,7 +16,9 @@ void Timing_SleepPrecise(int64_t microseconds, bool precise);
 // How many milliseconds of a precise sleep are waited out awake. More costs more of the processor.
 extern int32_t SleepMargin;
 
-// The period of the system's timer, in milliseconds, and with it the longest sleep margin that makes sense.
-// Below 1 the old one is given up, and the margin is as it was before.
+// The finest step, in milliseconds, that games believe sleeps to have. The system's sleeps are precise
+// without it: it only limits the sleep margin. Below 1 the old one is given up, and the margin is as it was
+// before.
+constexpr int FINEST_SCHEDULER_RESOLUTION = 1;
 void Timing_SetSchedulerResolution(int period);
 int Runner_GetSchedulerPeriod(); // -1 when none is set

@@ -33,7 +33,7 @@ void ResizeToScreen() {
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
     GameDisplay.windowSize = GameDisplay.backBufferSize = Host_ScreenSize();
     if (GameDisplay.pendingSize != NoSize) GameDisplay.gameSize = GameDisplay.pendingSize;
-    if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...");
+    if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }
 
 void ResizeWindowed() {
@@ -41,7 +41,7 @@ void ResizeWindowed() {
     if (GameDisplay.pendingSize != NoSize)
         GameDisplay.gameSize = GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.pendingSize;
     if (GameDisplay.skipReposition) return;
-    OutputConsole.Output("Resizing window...");
+    OutputConsole.Output("Resizing window...\n");
     PlaceInMiddle(GameDisplay.windowSize);
 }
 

@@ -112,7 +112,7 @@ void GetTexExt(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 
 bool IsAllowed(SamplerPair states, int32_t value) {
     if (states.first != ssMaxAnisotropy || (value >= 1 && value <= 16)) return true;
-    OutputConsole.Output("gpu_set_tex_max_aniso() - value must be between 1 and 16");
+    OutputConsole.Output("gpu_set_tex_max_aniso() - value must be between 1 and 16\n");
     return false;
 }
 

@@ -9,7 +9,7 @@ std::span<const uint8_t> BuiltinImage_GetBlock(int index) {
 
 TextureD3D* BuiltinImage_Decode(int index) {
     std::span<const uint8_t> block = BuiltinImage_GetBlock(index);
-    return Texture_Decode(block.data(), block.size(), true);
+    return Texture_Decode(block.data(), block.size(), true, "built-in image " + std::to_string(index));
 }
 
 DebugGlyph BuiltinImage_GetDebugGlyph(int character) {

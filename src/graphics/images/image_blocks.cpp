@@ -59,13 +59,13 @@ bool ReadHead(uint32_t magic, const uint8_t* block, size_t size, BlockHead& head
 
 } // namespace
 
-TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink) {
+TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink, const std::string& name) {
     uint32_t magic = MagicOf(block, size);
     if (magic != RawMagic && magic != PngMagic && magic != CompactMagic && magic != PackedMagic)
         return nullptr;
     BlockHead head;
     if (!ReadHead(magic, block, size, head)) {
-        OutputConsole.Output("an error occured");
+        OutputConsole.Output("an error occured: %s is damaged\n", name.c_str());
         head = {1, 1}; // the record stays, though it will never get a picture
     }
     auto record = new TextureD3D(head.width, head.height, 0);

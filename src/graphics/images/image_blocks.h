@@ -7,14 +7,15 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "graphics/images/image_files.h"
 
 class TextureD3D;
 
 // A new record that refers to the block, which must outlive it. Null when the block is none of the four
-// forms. `mayShrink`: the global texture scale applies.
-TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink);
+// forms. `mayShrink`: the global texture scale applies. The log calls a damaged one by the name.
+TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink, const std::string& name);
 
 // The pixels of a "fioq" or "2zoq" block. None when it is damaged or cut, which is said in the log.
 ImagePixels Texture_DecodeCompact(const uint8_t* block, size_t size);

@@ -57,7 +57,7 @@ bool Encode(PngWriter& writer, int width, int height) {
     png_set_IHDR(png, writer.info, png_uint_32(width), png_uint_32(height), 8, PNG_COLOR_TYPE_RGBA,
                  PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
     png_write_info(png, writer.info);
-    writer.stage = "[write_png_file] Error during writing bytes";
+    writer.stage = "[write_png_file] Error during writing bytes\n";
     png_write_image(png, writer.rows.data());
     writer.stage = "[write_png_file] Error during end of write\n";
     png_write_end(png, nullptr);

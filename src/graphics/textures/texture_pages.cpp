@@ -101,7 +101,8 @@ int LoadPage(const ByteReader& file, uint32_t offset) {
     uint32_t mipLevels = record.ReadUInt32(), size = record.ReadUInt32(), block = record.ReadUInt32();
     if (!block) return -1;
     ByteReader picture = file.At(block);
-    int id = GR_Texture_CreateFromTXTR(picture.ReadBytes(size), size, mayShrink);
+    int id = GR_Texture_CreateFromTXTR(picture.ReadBytes(size), size, mayShrink,
+                                       "texture page " + std::to_string(pageTextures.size()));
     if (id < 0) picture.Fail("this is no picture");
     if (mipLevels) {
         TextureD3D* texture = GR_Texture_GetTexture(id);

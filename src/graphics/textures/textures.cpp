@@ -33,10 +33,10 @@ int AddBlock(TextureD3D* texture) {
     return texture ? GR_Texture_AddTexture(texture, texture->width, texture->height) : -1;
 }
 
-TextureD3D* DecodeCopy(const uint8_t* block, size_t size) {
+TextureD3D* DecodeCopy(const uint8_t* block, size_t size, const std::string& name) {
     auto copy = std::make_unique_for_overwrite<uint8_t[]>(size);
     std::copy_n(block, size, copy.get());
-    TextureD3D* texture = Texture_Decode(copy.get(), size, false);
+    TextureD3D* texture = Texture_Decode(copy.get(), size, false, name);
     if (texture) texture->ownedBlock = std::move(copy);
     return texture;
 }
@@ -62,19 +62,20 @@ int GR_Texture_AddTexture(TextureD3D* texture, int width, int height) {
     return id;
 }
 
-int GR_Texture_CreateFromTXTR(const uint8_t* block, size_t size, bool mayShrink) {
-    return AddBlock(Texture_Decode(block, size, mayShrink));
+int GR_Texture_CreateFromTXTR(const uint8_t* block, size_t size, bool mayShrink, const std::string& name) {
+    return AddBlock(Texture_Decode(block, size, mayShrink, name));
 }
 
-int GR_Texture_CreateFromEncoded(const uint8_t* block, size_t size) {
-    return AddBlock(DecodeCopy(block, size));
+int GR_Texture_CreateFromEncoded(const uint8_t* block, size_t size, const std::string& name) {
+    return AddBlock(DecodeCopy(block, size, name));
 }
 
 int GR_Texture_CreateFromMemory(int width, int height, const void* data, size_t size) {
     if (width < 0 || height < 0 || !data || !size) return -1;
     if (size == size_t(width) * size_t(height) * 4)
         return GR_Texture_AddTexture(TextureD3D_CreateFromRaw(data, width, height), width, height);
-    return GR_Texture_AddTexture(DecodeCopy(static_cast<const uint8_t*>(data), size), width, height);
+    return GR_Texture_AddTexture(DecodeCopy(static_cast<const uint8_t*>(data), size, "a picture in memory"),
+                                 width, height);
 }
 
 int GR_Texture_CreateFromAlpha(int width, int height, const uint8_t* alpha) {

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 
 #include "graphics/textures/texture_pages.h"
 
@@ -20,11 +21,12 @@ struct TextureEntry {
 
 // --- new textures; each answers the id, -1 on failure ---
 // A block is an encoded picture, see image_blocks.h. This one refers to the caller's bytes, which must
-// outlive the texture; `mayShrink` lets the global texture scale apply.
-int GR_Texture_CreateFromTXTR(const uint8_t* block, size_t size, bool mayShrink);
+// outlive the texture; `mayShrink` lets the global texture scale apply. The log calls a damaged one by its
+// name.
+int GR_Texture_CreateFromTXTR(const uint8_t* block, size_t size, bool mayShrink, const std::string& name);
 // These keep copies. Data of exactly width x height x 4 bytes are pixels, anything else is a block.
 int GR_Texture_CreateFromMemory(int width, int height, const void* data, size_t size);
-int GR_Texture_CreateFromEncoded(const uint8_t* block, size_t size);
+int GR_Texture_CreateFromEncoded(const uint8_t* block, size_t size, const std::string& name);
 int GR_Texture_CreateFromAlpha(int width, int height, const uint8_t* alpha); // white, one byte a pixel
 int GR_Texture_CreateFromBitmap32(const CBitmap32* bitmap);                  // null gives -1
 // Empty. A target is drawn into; any other texture has pixels in memory to be filled (TextureD3D::pixels).

@@ -1,7 +1,7 @@
 // Message boxes and the desktop's dialogs. Without a display, while dialogs are not allowed, or where the
 // desktop has no dialog program, every dialog answers as cancelled at once and its text goes to the log. So
 // do those that wait for the player when the program is asked to end. Main thread only. Tests answer dialogs
-// themselves (host/fakes).
+// themselves (tests/support).
 #pragma once
 
 #include <memory>

@@ -1,6 +1,6 @@
 // Loudspeakers and microphones. A device has a thread of its own, which calls back for every block; opening,
 // closing and asking belong to the main thread. Several outputs may be open at once, and tests can put their
-// own devices in place of the system's (host/fakes).
+// own devices in place of the system's (tests/support).
 #pragma once
 
 #include <cstdint>

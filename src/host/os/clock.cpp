@@ -32,15 +32,6 @@ void Host_Sleep(int64_t microseconds) {
     }
 }
 
-HostTimerRange Host_TimerPeriodRange() { return {1, int(Million)}; }
-
-bool Host_BeginTimerPeriod(int milliseconds) {
-    const HostTimerRange range = Host_TimerPeriodRange();
-    return milliseconds >= range.smallest && milliseconds <= range.largest;
-}
-
-void Host_EndTimerPeriod(int) {}
-
 int64_t Host_CalendarMicroseconds() { return Read(CLOCK_REALTIME); }
 int64_t Host_CalendarSeconds() { return Host_CalendarMicroseconds() / Million; }
 

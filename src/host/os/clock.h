@@ -1,5 +1,5 @@
 // Time: a clock that only goes forward, sleeping, and the calendar. Any thread. Tests can put their own clock
-// in place of the system's (host/fakes).
+// in place of the system's (tests/support).
 #pragma once
 
 #include <cstdint>
@@ -8,15 +8,6 @@
 int64_t Host_Microseconds();  // since some moment in the past; never goes back
 uint32_t Host_Milliseconds(); // the same clock; starts again at 0 after 49 days, so only differences count
 void Host_Sleep(int64_t microseconds);
-
-// The period of the system's timer, in milliseconds. Sleeps on this host are precise without it, so a period
-// in the range is accepted and changes nothing; the caller logs it.
-struct HostTimerRange {
-    int smallest, largest;
-};
-HostTimerRange Host_TimerPeriodRange();
-bool Host_BeginTimerPeriod(int milliseconds);
-void Host_EndTimerPeriod(int milliseconds);
 
 // Seconds since 1970 and their parts. Building up takes parts outside their range too, as mktime does, writes
 // the normalised parts back, and answers false for what cannot be told in seconds.

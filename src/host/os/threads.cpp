@@ -3,46 +3,21 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <linux/membarrier.h>
-#include <new>
 #include <pthread.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utility>
 
 #include "host/os/crashes.h"
 
 namespace {
 
-constexpr int SpinsBeforeBlocking = 1024;
 constexpr int64_t LongestWait = int64_t(365) * 24 * 3600 * 1'000'000; // a year; more could overflow
-
-inline void Pause() {
-#if defined(__x86_64__) || defined(__i386__)
-    __builtin_ia32_pause();
-#endif
-}
-
-// Real time, also while a test has put its own clock in place.
-int64_t Now() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return now.tv_sec * int64_t(1'000'000) + now.tv_nsec / 1000;
-}
-
-// The state of an object in memory of the C library, which the memory manager's own lock depends on.
-template<typename State> State* NewState() {
-    void* memory = std::malloc(sizeof(State));
-    if (!memory) throw std::bad_alloc();
-    return new (memory) State();
-}
-template<typename State> void FreeState(State* state) {
-    state->~State();
-    std::free(state);
-}
 
 } // namespace
 
@@ -59,7 +34,7 @@ struct HostThread::State {
     std::atomic<int> owners{2}; // the HostThread and the thread itself; the last one to leave frees this
 
     static void Release(State* state) {
-        if (--state->owners == 0) FreeState(state);
+        if (--state->owners == 0) delete state;
     }
 
     static void* Run(void* argument) {
@@ -85,13 +60,13 @@ HostThread::~HostThread() {
 
 HostResult HostThread::Start(const char* name, HostPriority priority, Routine routine, void* data) {
     if (state) return {EBUSY};
-    State* fresh = NewState<State>();
+    State* fresh = new State;
     fresh->routine = routine;
     fresh->data = data;
     fresh->priority = priority;
     std::strncpy(fresh->name, name, sizeof fresh->name - 1);
     if (int error = pthread_create(&fresh->thread, nullptr, State::Run, fresh)) {
-        FreeState(fresh);
+        delete fresh;
         return {error};
     }
     state = fresh;
@@ -111,32 +86,6 @@ int64_t HostThread::Join() {
 
 // --- meeting points ---------------------------------------------------------------------------------------
 
-struct HostLock::State {
-    pthread_mutex_t mutex;
-
-    State() {
-        pthread_mutexattr_t attributes;
-        pthread_mutexattr_init(&attributes);
-        pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
-        pthread_mutex_init(&mutex, &attributes);
-        pthread_mutexattr_destroy(&attributes);
-    }
-    ~State() { pthread_mutex_destroy(&mutex); }
-};
-
-HostLock::HostLock() : state(NewState<State>()) {}
-HostLock::~HostLock() { FreeState(state); }
-
-void HostLock::Lock() {
-    for (int spins = 0; spins < SpinsBeforeBlocking; ++spins) {
-        if (TryLock()) return;
-        Pause();
-    }
-    pthread_mutex_lock(&state->mutex);
-}
-bool HostLock::TryLock() { return pthread_mutex_trylock(&state->mutex) == 0; }
-void HostLock::Unlock() { pthread_mutex_unlock(&state->mutex); }
-
 bool Host_PrepareBarrierInAllThreads() {
     return syscall(SYS_membarrier, MEMBARRIER_CMD_REGISTER_PRIVATE_EXPEDITED, 0, 0) == 0;
 }
@@ -147,56 +96,18 @@ void Host_BarrierInAllThreads() {
         if (errno != ENOMEM) std::abort();
 }
 
-struct HostCondition::State {
-    pthread_cond_t condition;
-
-    State() {
-        // The clock that only goes forward: setting the date must not wake or hold anybody.
-        pthread_condattr_t attributes;
-        pthread_condattr_init(&attributes);
-        pthread_condattr_setclock(&attributes, CLOCK_MONOTONIC);
-        pthread_cond_init(&condition, &attributes);
-        pthread_condattr_destroy(&attributes);
-    }
-    ~State() { pthread_cond_destroy(&condition); }
-};
-
-HostCondition::HostCondition() : state(NewState<State>()) {}
-HostCondition::~HostCondition() { FreeState(state); }
-
-bool HostCondition::Wait(HostLock& lock, int64_t timeout) {
-    if (timeout < 0) return pthread_cond_wait(&state->condition, &lock.state->mutex) == 0;
-    const int64_t end = Now() + std::min(timeout, LongestWait);
-    const timespec until{time_t(end / 1'000'000), long(end % 1'000'000 * 1000)};
-    return pthread_cond_timedwait(&state->condition, &lock.state->mutex, &until) == 0;
-}
-void HostCondition::WakeOne() { pthread_cond_signal(&state->condition); }
-void HostCondition::WakeAll() { pthread_cond_broadcast(&state->condition); }
-
 void HostSignal::Set() {
-    lock.Lock();
+    const std::lock_guard held(lock);
     isSet = true;
-    condition.WakeOne();
-    lock.Unlock();
+    condition.notify_one();
 }
 
 bool HostSignal::Wait(int64_t timeout) {
-    const int64_t end = timeout < 0 ? 0 : Now() + std::min(timeout, LongestWait);
-    lock.Lock();
-    while (!isSet) {
-        const int64_t left = timeout < 0 ? -1 : std::max<int64_t>(end - Now(), 0);
-        if (!condition.Wait(lock, left) && timeout >= 0) break;
-    }
-    const bool through = isSet;
-    isSet = false;
-    lock.Unlock();
-    return through;
+    std::unique_lock held(lock);
+    const auto mayPass = [this] { return isSet; };
+    if (timeout < 0)
+        condition.wait(held, mayPass);
+    else
+        condition.wait_for(held, std::chrono::microseconds(std::min(timeout, LongestWait)), mayPass);
+    return std::exchange(isSet, false);
 }
-
-HostThreadSlot::HostThreadSlot() {
-    static_assert(sizeof(pthread_key_t) == sizeof key);
-    if (pthread_key_create(&key, nullptr) != 0) throw std::bad_alloc();
-}
-HostThreadSlot::~HostThreadSlot() { pthread_key_delete(key); }
-void HostThreadSlot::Set(void* value) { pthread_setspecific(key, value); }
-void* HostThreadSlot::Get() const { return pthread_getspecific(key); }

@@ -1,8 +1,10 @@
-// Threads and what they meet at. core/ builds the engine's named locks and worker threads on these. Their
-// memory comes straight from the C library, so that the memory manager itself can use them.
+// Threads with a name and a priority, and what the standard library lacks for them to meet at. core/ builds
+// the engine's worker threads on these.
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
+#include <mutex>
 
 #include "host/errors.h"
 
@@ -30,53 +32,16 @@ class HostThread {
     State* state = nullptr;
 };
 
-// Re-entrant: a thread that holds it may lock it again and must unlock it as often. Spins a little before it
-// blocks.
-class HostLock {
-  public:
-    HostLock();
-    ~HostLock();
-    HostLock(const HostLock&) = delete;
-    HostLock& operator=(const HostLock&) = delete;
-
-    void Lock();
-    bool TryLock();
-    void Unlock();
-
-  private:
-    friend class HostCondition;
-    struct State;
-    State* state;
-};
-
-// Time-outs are in microseconds of real time; a negative one waits for ever.
-class HostCondition {
-  public:
-    HostCondition();
-    ~HostCondition();
-    HostCondition(const HostCondition&) = delete;
-    HostCondition& operator=(const HostCondition&) = delete;
-
-    // The caller holds the lock exactly once. Answers false after the time-out; may also wake without a
-    // reason.
-    bool Wait(HostLock& lock, int64_t timeout = -1);
-    void WakeOne();
-    void WakeAll();
-
-  private:
-    struct State;
-    State* state;
-};
-
-// Auto-reset: Set lets one waiting thread through, or the next one that comes.
+// Auto-reset: Set lets one waiting thread through, or the next one that comes. Time-outs are in microseconds
+// of real time, also while a test has put its own clock in place; a negative one waits for ever.
 class HostSignal {
   public:
     void Set();
     bool Wait(int64_t timeout = -1); // false after the time-out
 
   private:
-    HostLock lock;
-    HostCondition condition;
+    std::mutex lock;
+    std::condition_variable condition;
     bool isSet = false;
 };
 
@@ -84,18 +49,3 @@ class HostSignal {
 // answered true, which it does not where the system has no such thing.
 bool Host_PrepareBarrierInAllThreads();
 void Host_BarrierInAllThreads();
-
-// One pointer for each thread, null at first.
-class HostThreadSlot {
-  public:
-    HostThreadSlot();
-    ~HostThreadSlot();
-    HostThreadSlot(const HostThreadSlot&) = delete;
-    HostThreadSlot& operator=(const HostThreadSlot&) = delete;
-
-    void Set(void* value);
-    void* Get() const;
-
-  private:
-    uint32_t key;
-};

@@ -17,7 +17,7 @@ constexpr size_t CHECKED_OF_REPLY = 12; // its last word means nothing
 
 void Refuse(wzSocket& client) {
     DebugConsole.Output("Client Refused: %s\n", client.address.c_str());
-    if (client.Send(BytesOfText(REFUSAL)) < 0) DebugConsole.Output("send error");
+    if (client.Send(BytesOfText(REFUSAL)) < 0) DebugConsole.Output("send error\n");
 }
 
 } // namespace
@@ -36,11 +36,11 @@ int wzServer::Start(int32_t type, int port, int limit, bool forDebugger, uint32_
         return -1;
     }
     if (socket->Bind({address, uint16_t(port)}) < 0) {
-        DebugConsole.Output("cannot bind port ");
+        DebugConsole.Output("cannot bind port %d\n", port);
         return -1;
     }
     if (socket->IsStream() && socket->Listen() < 0) {
-        DebugConsole.Output("cannot listen on selected port");
+        DebugConsole.Output("cannot listen on selected port\n");
         return -1;
     }
     socket->port = socket->handle.LocalAddress().value_or(HostAddress{}).port; // the system's choice for 0
@@ -152,7 +152,7 @@ void wzServer::Welcome(wzSocket& client) {
     if (raw) return Admit(client);
     client.state = CLIENT_GREETED;
     if (client.SendMessage(BytesOfText(GREETING)) >= 0) return;
-    DebugConsole.Output("send error");
+    DebugConsole.Output("send error\n");
     client.state = CLIENT_CLOSED;
 }
 

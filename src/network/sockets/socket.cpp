@@ -83,7 +83,7 @@ int wzSocket::Bind(HostAddress local) {
     HostResult result = handle.Bind(local);
     if (result) return 0;
     DebugConsole.Output("Error (0x%8x): Can't bind port\n", result.error);
-    DebugConsole.Output("Setting SO_REUSEADDR and retrying...");
+    DebugConsole.Output("Setting SO_REUSEADDR and retrying...\n");
     if ((result = handle.SetReuseAddress())) result = handle.Bind(local);
     if (result) return 0;
     DebugConsole.Output("Error (0x%8x): Can't bind port even with SO_REUSEADDR\n", result.error);

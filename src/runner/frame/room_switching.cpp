@@ -123,6 +123,7 @@ void EndRoom(bool gameEnds) {
         Room_DeleteLive(CurrentRoomIndex);
     }
     ActivationChangeList.Clear();
+    GCObjectContainer_Shrink();
 }
 
 void FreeCarriedInstances() {

@@ -22,10 +22,11 @@ constexpr int FRAMES = 5, PAUSE = 500; // milliseconds
 int LoadPicture() { // -1 when there is none
     if (Header.infoFlags & HEADER_BUILT_IN_SPLASH) {
         const std::span<const uint8_t> block = BuiltinImage_GetBlock(builtinSplash);
-        return GR_Texture_CreateFromEncoded(block.data(), block.size());
+        return GR_Texture_CreateFromEncoded(block.data(), block.size(), "the built-in splash");
     }
-    const std::vector<uint8_t> file = File_ReadWhole(Runner_GetProgramDirectory() + "splash.png");
-    return file.empty() ? -1 : GR_Texture_CreateFromEncoded(file.data(), file.size());
+    const std::string path = Runner_GetProgramDirectory() + "splash.png";
+    const std::vector<uint8_t> file = File_ReadWhole(path);
+    return file.empty() ? -1 : GR_Texture_CreateFromEncoded(file.data(), file.size(), path);
 }
 
 // As large as the window allows, in its middle.

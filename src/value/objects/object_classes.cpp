@@ -190,8 +190,12 @@ void GCObjectContainer_Remove(WZObjectBase* object) {
     if (object->objectKind == OBJECT_INSTANCE) Instance_FreePhysicsBody(object);
     if (!ObjectContainer) return;
     object->flags &= ~OBJECT_ROOTED;
+    ObjectContainer->members.Remove(object);
+}
+
+void GCObjectContainer_Shrink() {
+    if (!ObjectContainer) return;
     constexpr int FEWEST_MEMBERS = 8; // that there is room for
     auto& members = ObjectContainer->members;
-    members.Remove(object);
     if (members.Count() * 4 < members.Capacity()) members.Shrink(FEWEST_MEMBERS);
 }

@@ -295,3 +295,5 @@ extern GCObjectContainer* ObjectContainer;
 // Nothing happens while there is no container.
 void GCObjectContainer_Add(WZObjectBase* object);
 void GCObjectContainer_Remove(WZObjectBase* object);
+// Gives back room that is not needed. Only for the end of a room, as crowds come and go within it.
+void GCObjectContainer_Shrink();

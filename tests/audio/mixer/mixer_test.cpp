@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "core/time/timing.h"
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 #include "support/wave_file.h"
 
 using namespace WZOpenAL;

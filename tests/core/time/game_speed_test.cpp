@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/time/timing.h"
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 
 TEST(GameSpeed, MovesEvenlyAtARateAndWithTheClockWithoutOne) {
     HostFakeClock clock;

@@ -3,8 +3,8 @@
 #include "core/time/timing.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
-#include "host/fakes/fake_clock.h"
 #include "support/drawing_test.h"
+#include "support/fake_clock.h"
 
 namespace {
 

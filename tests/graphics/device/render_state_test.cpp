@@ -159,7 +159,7 @@ TEST_F(States, SamplersOfGameCode) {
     testing::internal::CaptureStdout();
     Call("gpu_set_tex_max_aniso", Real(0));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
-              "gpu_set_tex_max_aniso() - value must be between 1 and 16");
+              "gpu_set_tex_max_aniso() - value must be between 1 and 16\n");
     EXPECT_EQ(Call("gpu_get_tex_max_aniso").real, 16);
 }
 

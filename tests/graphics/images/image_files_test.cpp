@@ -248,7 +248,7 @@ TEST(ImageFiles, RefusalsAreTold) {
     EXPECT_FALSE(ReadFile({0x89, 'P', 'N', 'G'}, picture));
     EXPECT_FALSE(ReadFile({'G', 'I', 'F', '8'}, picture));
     EXPECT_FALSE(ReadBlock({'f', 'i', 'o', 'q', 4, 0, 4, 0, 0, 0, 0, 0, 0x40}, picture));
-    EXPECT_EQ(Texture_Decode(Bytes(100, 'x').data(), 100, false), nullptr);
+    EXPECT_EQ(Texture_Decode(Bytes(100, 'x').data(), 100, false, "text"), nullptr);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "Not a PNG\nReadPNG :: a PNG error occured\nReadGIF :: a GIF error occured\n"
               "A compact picture is damaged\n");

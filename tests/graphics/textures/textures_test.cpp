@@ -138,7 +138,7 @@ TEST_F(Textures, WhatIsDrawnIntoIsNeitherFreedNorDrawn) {
 TEST_F(Textures, OneTooLargeIsToldOnce) {
     std::vector<uint8_t> block =
         packer::EncodeImageBlock(packer::Picture(16500, 1), packer::ImageFormat::raw);
-    int id = GR_Texture_CreateFromEncoded(block.data(), block.size());
+    int id = GR_Texture_CreateFromEncoded(block.data(), block.size(), "picture");
     testing::internal::CaptureStdout();
     for (int i = 0; i < 3; i++)
         TextureD3D_Prefetch(GR_Texture_GetTexture(id));
@@ -243,6 +243,13 @@ TEST_F(Textures, DamagedRecordsLeaveEmptySlots) {
     EXPECT_EQ(TexturePage_GetTexture(1), -1);
     EXPECT_EQ(TexturePage_GetTexture(2), -1);
     EXPECT_EQ(TexturePage_At(game.File(), 0), nullptr);
+}
+
+TEST_F(Textures, ADamagedPictureIsCalledByItsName) {
+    const uint8_t cutOff[] = {'R', 'A', 'W', ' '};
+    testing::internal::CaptureStdout();
+    GR_Texture_CreateFromEncoded(cutOff, sizeof cutOff, "splash.png");
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "an error occured: splash.png is damaged\n");
 }
 
 TEST_F(Textures, GroupsAreFoundByName) {

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "host/fakes/gpu_recorder.h"
+#include "support/gpu_recorder.h"
 #include "support/offscreen_window.h"
 #include "support/picture_compare.h"
 

@@ -6,9 +6,9 @@
 
 #include "host/desktop/dialogs.h"
 #include "host/desktop/events.h"
-#include "host/fakes/fake_dialogs.h"
 #include "host/os/process.h"
 #include "host/os/threads.h"
+#include "support/fake_dialogs.h"
 
 TEST(Offscreen, WindowsWorkAndDialogsAreCancelledAtOnce) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);

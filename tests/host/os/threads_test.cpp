@@ -1,14 +1,12 @@
 // Threads, what they meet at, and time.
 #include <gtest/gtest.h>
 
-#include <array>
-#include <atomic>
 #include <climits>
 
-#include "host/fakes/fake_clock.h"
 #include "host/os/clock.h"
 #include "host/os/process.h"
 #include "host/os/threads.h"
+#include "support/fake_clock.h"
 
 TEST(Threads, RunReportAndEnd) {
     HostThread thread;
@@ -44,40 +42,6 @@ TEST(Threads, RunReportAndEnd) {
     EXPECT_TRUE(finished.Wait(10'000'000));
 }
 
-TEST(Threads, LocksKeepOthersOutUntilTheLastUnlock) {
-    struct Shared {
-        HostLock lock;
-        HostThreadSlot slot;
-        int count = 0;
-        std::atomic<int> foreignValues{0};
-    } shared;
-    std::array<HostThread, 4> threads;
-    for (HostThread& thread : threads)
-        ASSERT_TRUE(thread.Start(
-            "count", HostPriority::normal,
-            [](void* data) -> int64_t {
-                Shared& shared = *static_cast<Shared*>(data);
-                shared.foreignValues += shared.slot.Get() != nullptr;
-                int mine = 0;
-                shared.slot.Set(&mine);
-                for (int i = 0; i < 20'000; ++i) {
-                    shared.lock.Lock();
-                    shared.lock.Lock();
-                    const int before = shared.count;
-                    shared.lock.Unlock(); // still held
-                    shared.count = before + 1;
-                    shared.lock.Unlock();
-                }
-                shared.foreignValues += shared.slot.Get() != &mine;
-                return 0;
-            },
-            &shared));
-    for (HostThread& thread : threads)
-        thread.Join();
-    EXPECT_EQ(shared.count, 80'000);
-    EXPECT_EQ(shared.foreignValues, 0);
-}
-
 TEST(Threads, SignalsLetOneThroughAndWaitsEndInTime) {
     HostSignal signal;
     signal.Set();
@@ -89,8 +53,7 @@ TEST(Threads, SignalsLetOneThroughAndWaitsEndInTime) {
 
     // Two threads that hand the turn to each other; a lost wake-up would hang here.
     struct Turns {
-        HostLock lock;
-        HostCondition changed;
+        HostSignal odd, even;
         int turn = 0;
     } turns;
     HostThread other;
@@ -98,26 +61,16 @@ TEST(Threads, SignalsLetOneThroughAndWaitsEndInTime) {
         "odd turns", HostPriority::normal,
         [](void* data) -> int64_t {
             Turns& turns = *static_cast<Turns*>(data);
-            turns.lock.Lock();
-            while (turns.turn < 2000) {
-                while (turns.turn % 2 == 0)
-                    turns.changed.Wait(turns.lock);
-                ++turns.turn;
-                turns.changed.WakeAll();
-            }
-            turns.lock.Unlock();
+            while (turns.odd.Wait() && ++turns.turn < 2000)
+                turns.even.Set();
             return 0;
         },
         &turns));
-    turns.lock.Lock();
-    while (turns.turn <= 2000) {
-        while (turns.turn % 2 != 0)
-            turns.changed.Wait(turns.lock, INT64_MAX);
-        ++turns.turn;
-        turns.changed.WakeOne();
+    for (; turns.turn < 2000; ++turns.turn) {
+        turns.odd.Set();
+        EXPECT_TRUE(turns.even.Wait(INT64_MAX));
     }
-    EXPECT_FALSE(turns.changed.Wait(turns.lock, 1000) && turns.turn < 2001);
-    turns.lock.Unlock();
+    turns.odd.Set();
     other.Join();
 }
 

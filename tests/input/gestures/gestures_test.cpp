@@ -1,10 +1,10 @@
 // Tracks of fingers, and the events that come of them. A frame takes 20 ms, an inch is 96 pixels.
 #include "data/structures/ds_maps.h"
-#include "host/fakes/fake_clock.h"
 #include "input/gestures/gestures.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
 #include "motion/motion_world.h"
+#include "support/fake_clock.h"
 
 namespace {
 

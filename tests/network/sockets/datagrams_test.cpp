@@ -2,9 +2,9 @@
 #include <random>
 #include <zlib.h>
 
-#include "host/fakes/fake_clock.h"
 #include "network/network_test.h"
 #include "network/sockets/socket.h"
+#include "support/fake_clock.h"
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <random>
 
 #include "data/buffers/buffer_table.h"
-#include "host/fakes/fake_clock.h"
 #include "network/network_test.h"
 #include "network/sockets/socket_table.h"
+#include "support/fake_clock.h"
 
 namespace {
 

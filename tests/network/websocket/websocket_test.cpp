@@ -1,10 +1,10 @@
 #include <future>
 
-#include "host/fakes/fake_clock.h"
 #include "network/network_test.h"
 #include "network/sockets/socket_table.h"
 #include "network/web_server.h"
 #include "network/websocket/upgrade.h"
+#include "support/fake_clock.h"
 
 namespace {
 

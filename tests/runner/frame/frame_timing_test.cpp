@@ -6,9 +6,9 @@
 #include "core/time/game_speed.h"
 #include "core/time/timing.h"
 #include "graphics/device/device.h"
-#include "host/fakes/fake_clock.h"
 #include "room/live_room.h"
 #include "runner/frame/frame_loop.h"
+#include "support/fake_clock.h"
 
 namespace {
 

@@ -155,6 +155,25 @@ TEST(RoomEnd, MayStillDecideToKeepTheCameras) {
     EXPECT_EQ(Cameras.GetCamera(id)->borderX, 77);
 }
 
+// Crowds come and go from frame to frame, and each time the set would have to grow again.
+TEST(RoomEnd, AloneShrinksTheSetOfRoots) {
+    GameBuilder game;
+    game.objects = {{.name = "obj"}};
+    game.rooms = {{.name = "room"}, {.name = "room_next"}};
+    PlayedGame played(game);
+    const int before = ObjectContainer->members.Capacity();
+    for (int number = 0; number < 20 * before; ++number)
+        Instance_CreateAtDepth(0, 0, 0, 0);
+    const int crowded = ObjectContainer->members.Capacity();
+    Instance_DestroyTarget(nullptr, nullptr, 0, true, false);
+    played.Frames(1);
+    EXPECT_EQ(Room_Current()->active.Count(), 0);
+    EXPECT_EQ(ObjectContainer->members.Capacity(), crowded);
+    RoomChangeRequest = 1;
+    played.Frames(1);
+    EXPECT_LT(ObjectContainer->members.Capacity(), crowded / 4);
+}
+
 // The index by depth must survive every way of coming and going.
 TEST_P(RoomSwitching, ACrowdStaysSortedByDepth) {
     GameBuilder game = ThreeInARow(true);

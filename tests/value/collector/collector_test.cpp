@@ -7,9 +7,9 @@
 #include <unordered_set>
 #include <vector>
 
-#include "host/fakes/fake_clock.h"
 #include "host/os/clock.h"
 #include "script/variables.h"
+#include "support/fake_clock.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
 

@@ -1,4 +1,4 @@
-#include "host/fakes/fake_dialogs.h"
+#include "support/fake_dialogs.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "host/fakes/fake_sound.h"
+#include "support/fake_sound.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "host/fakes/gpu_recorder.h"
+#include "support/gpu_recorder.h"
 
 #include <algorithm>
 #include <sstream>

@@ -1,4 +1,4 @@
-#include "host/fakes/fake_clock.h"
+#include "support/fake_clock.h"
 
 #include <atomic>
 
