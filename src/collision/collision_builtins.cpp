@@ -5,6 +5,7 @@
 #include "collision/bounding_boxes.h"
 #include "collision/builtin_tables.h"
 #include "collision/collision_queries.h"
+#include "collision/collision_tree.h"
 #include "data/structures/ds_lists.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
@@ -197,9 +198,12 @@ void distance_to_object(RValue& result, CInstance* self, CInstance* other, int, 
     const int32_t target = Arg_GetInt32(args, 0);
     float nearest = 1000000;
     CInstance* instance = Collision_RequireInstance(self);
+    GatheredInstances found;
     if (instance)
-        for (CInstanceIterator walk(target, self, other); WZObjectBase* found = walk.Current(); walk.Next())
-            nearest = std::min(nearest, Collision_InstanceDistance(Object_AsInstance(found), instance));
+        for (CInstanceIterator walk(target, self, other); WZObjectBase* object = walk.Current(); walk.Next())
+            found.push_back(Object_AsInstance(object));
+    for (CInstance* each : found)
+        nearest = std::min(nearest, Collision_InstanceDistance(each, instance));
     result = RValue::Real(nearest);
 }
 

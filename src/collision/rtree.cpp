@@ -6,6 +6,13 @@
 
 #include "object/instance.h"
 
+namespace {
+
+[[maybe_unused]] constexpr char STAYS_DURING_SEARCHES[] =
+    "the collision tree stays as it is while it is searched";
+
+} // namespace
+
 // --- nodes -------------------------------------------------------------------------------------------------
 
 void RTreeNode::Append(const TreeBox& box, Item item) {
@@ -24,12 +31,14 @@ int RTreeNode::Find(const RTreeNode* child) const {
     int position = 0;
     while (items[position].child != child)
         ++position;
+    CHECK_RULE(position < count, "a node of the collision tree is a branch of its parent");
     return position;
 }
 int RTreeNode::Find(const CInstance* instance) const {
     int position = 0;
     while (items[position].instance != instance)
         ++position;
+    CHECK_RULE(position < count, "an instance is in the collision tree where it says");
     return position;
 }
 
@@ -77,6 +86,7 @@ void RTree::Release(RTreeNode* node) {
 }
 
 void RTree::Clear() {
+    CHECK_RULE(!CheckScope<RTree>::IsOpen(), STAYS_DURING_SEARCHES);
     const auto isAnywhere = [](const TreeBox&) { return true; };
     SearchBy(isAnywhere, [](CInstance* instance) {
         instance->treeNode = nullptr;
@@ -91,6 +101,8 @@ void RTree::Clear() {
 // --- insertion ---------------------------------------------------------------------------------------------
 
 void RTree::Insert(CInstance* instance, const TreeBox& box) {
+    CHECK_RULE(!CheckScope<RTree>::IsOpen(), STAYS_DURING_SEARCHES);
+    CHECK_RULE(!instance->treeNode, "an instance is in the collision tree once");
     instance->Set(INSTANCE_IN_COLLISION_TREE);
     if (!root) root = NewNode(0);
     InsertAt(0, box, {.instance = instance});
@@ -234,6 +246,7 @@ RTreeNode* RTree::Add(RTreeNode* node, const TreeBox& box, RTreeNode::Item item)
 void RTree::Remove(CInstance* instance) {
     RTreeNode* node = instance->treeNode;
     if (!node) return;
+    CHECK_RULE(!CheckScope<RTree>::IsOpen(), STAYS_DURING_SEARCHES);
     instance->treeNode = nullptr;
     instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     node->RemoveAt(node->Find(instance));

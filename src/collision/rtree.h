@@ -8,6 +8,7 @@
 #include <memory>
 #include <vector>
 
+#include "core/check.h"
 #include "core/memory_manager.h"
 
 class CInstance;
@@ -88,6 +89,7 @@ class RTree {
         SearchBy([&](const TreeBox& other) { return box.Overlaps(other); }, visit);
     }
     template<class IsInside, class Visit> void SearchBy(const IsInside& isInside, Visit visit) const {
+        const CheckScope<RTree> scope;
         if (root) Walk(*root, isInside, visit);
     }
 

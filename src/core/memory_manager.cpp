@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "core/check.h"
 #include "core/consoles.h"
 #include "core/pool_pages.h"
 #include "core/upcalls.h"
@@ -126,6 +127,22 @@ struct CBucket::Page {
     Page* next;
 };
 
+namespace {
+
+// Behind the link of a block that was given back. A second time would hand it out to two owners.
+void CheckFreedOnce(void* block, int size) {
+    if (!CHECKS_ARE_ON || size < 16) return;
+    uintptr_t& mark = static_cast<uintptr_t*>(block)[1];
+    CHECK_RULE(mark != ~reinterpret_cast<uintptr_t>(block), "a block of a pool is given back once");
+    mark = ~reinterpret_cast<uintptr_t>(block);
+}
+void* Unmarked(void* block, int size) {
+    if (CHECKS_ARE_ON && size >= 16) static_cast<uintptr_t*>(block)[1] = 0;
+    return block;
+}
+
+} // namespace
+
 // The pools behind MemoryManager_Alloc. They belong to the thread that switched them on, which takes and
 // returns blocks without a lock. Other threads take tracked blocks instead; pool blocks that they free wait
 // on lists of their own until the owner runs short.
@@ -147,11 +164,13 @@ class PoolSet {
             TakeReturned(pool);
             if (!pool.freeList && !pool.AddPage()) return nullptr;
         }
-        return pool.Pop();
+        return Unmarked(pool.Pop(), pool.blockSize);
     }
     // Owner only. False when the block came from no pool.
     bool Free(void* block) {
         CBucket* pool = PoolPages_OwnerOf(block);
+        if constexpr (CHECKS_ARE_ON)
+            if (pool) CheckFreedOnce(block, pool->blockSize);
         if (pool) pool->Push(block);
         return pool;
     }
@@ -223,7 +242,7 @@ bool CBucket::AddPage() {
 void* CBucket::Alloc() {
     if (POOLS_ARE_ON) {
         if (!freeList && !AddPage()) throw std::bad_alloc();
-        return Pop();
+        return Unmarked(Pop(), blockSize);
     }
     void* block = MemoryManager_Alloc(blockSize, false);
     if (!block) throw std::bad_alloc();
@@ -240,6 +259,7 @@ bool CBucket::Holds(const void* block) const {
 
 bool CBucket::FreeBlock(void* block) {
     if (!registered && !Holds(block)) return false;
+    CheckFreedOnce(block, blockSize);
     Push(block);
     return true;
 }

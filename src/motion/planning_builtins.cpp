@@ -1,5 +1,6 @@
 // How game code finds ways: grids, steps towards a goal, and paths recorded from such steps.
 #include "collision/collision_queries.h"
+#include "collision/collision_tree.h"
 #include "motion/builtin_tables.h"
 #include "motion/planning_grids.h"
 #include "motion/step_planning.h"
@@ -52,11 +53,12 @@ void mp_grid_add_instances(RValue&, CInstance* self, CInstance* other, int, RVal
     const bool precise = Arg_GetBool(args, 2);
     const auto grid = GridFrom(args);
     if (!grid) return;
+    GatheredInstances found;
     for (CInstanceIterator walk(target, Caller_Object(self), Caller_Object(other));
-         WZObjectBase* object = walk.Current(); walk.Next()) {
-        CInstance* instance = Object_AsInstance(object);
+         WZObjectBase* object = walk.Current(); walk.Next())
+        found.push_back(Object_AsInstance(object));
+    for (CInstance* instance : found)
         if (instance && instance->IsAlive()) grid->AddInstance(*instance, precise);
-    }
 }
 
 void mp_grid_path(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -1,6 +1,8 @@
 #include "object/events.h"
 
+#include "core/check.h"
 #include "core/profiler_marks.h"
+#include "host/os/process.h"
 #include "object/time/timelines.h"
 #include "object/upcalls.h"
 #include "script/errors.h"
@@ -45,6 +47,9 @@ class DepthScope {
 
 void ObjectEvent_Run(const ObjectEvent& event, CInstance* self, CInstance* other) {
     if (!event.code) return;
+    CHECK_RULE(Host_IsMainThread(), "events run on the main thread");
+    CHECK_RULE(!CheckScope<CInstanceIterator>::IsOpen(),
+               "no game code runs while targets are being looked up");
     struct RelativeScope {
         ~RelativeScope() { RelativeFlag = before; }
         const bool before = std::exchange(RelativeFlag, false);

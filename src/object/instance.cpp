@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/check.h"
 #include "core/containers/robin_hood_map.h"
 #include "core/game_format.h"
 #include "object/events.h"
@@ -59,6 +60,10 @@ void CInstance::LeaveEverything() {
     Object_RemoveInstance(this);
     DropSkeleton();
     ownerSequence = nullptr;
+    CHECK_RULE(!objectLink.list && !roomLink.list && !depthLink.list && !activationLink.list &&
+                   !changedObjectLink.list && !treeUpdateLink.list && !collisionCandidateLink.list &&
+                   !treeNode,
+               "no list holds an instance that is gone");
 }
 
 void CInstance::LeaveCollisionTree() {
@@ -88,6 +93,7 @@ bool CInstance::GCMark(uint32_t* bitmap, int bitCount) {
 }
 
 void CInstance::DetachWeakRefs() {
+    CHECK_RULE(CInstance_FindById(id) != this, "an instance that can be found by its id stays alive");
     LeaveEverything();
     WZObjectBase::DetachWeakRefs();
 }
@@ -212,6 +218,10 @@ void RoomInstanceList::AddByDepth(CInstance* instance) {
     if (instance->IsInARoom()) return;
     instance->sortedDepth = std::isnan(instance->depth) ? INFINITY : instance->depth;
     InsertAfter(byDepth.AddLast(instance->sortedDepth, instance), instance);
+    const CInstance *before = Previous(instance), *behind = Next(instance);
+    CHECK_RULE((!before || before->sortedDepth <= instance->sortedDepth) &&
+                   (!behind || behind->sortedDepth > instance->sortedDepth),
+               "the index by depth agrees with the order of the room's instances");
 }
 
 bool RoomInstanceList::Remove(CInstance* instance) {

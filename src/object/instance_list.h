@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "core/check.h"
+
 class CInstance;
 
 struct InstanceLink {
@@ -35,6 +37,7 @@ template<InstanceLink CInstance::*Link> class InstanceList {
     bool InsertAfter(CInstance* position, CInstance* instance) {
         InstanceLink& link = instance->*Link;
         if (link.list) return false;
+        CHECK_RULE(!position || Contains(position), "an instance joins a list behind one of its members");
         link = {position ? (position->*Link).next : first, position, this};
         (position ? (position->*Link).next : first) = instance;
         (link.next ? (link.next->*Link).previous : last) = instance;
@@ -45,6 +48,9 @@ template<InstanceLink CInstance::*Link> class InstanceList {
     bool Remove(CInstance* instance) {
         InstanceLink& link = instance->*Link;
         if (link.list != this) return false;
+        CHECK_RULE((link.previous ? Next(link.previous) : first) == instance &&
+                       (link.next ? Previous(link.next) : last) == instance,
+                   "an instance is in a list once");
         (link.previous ? (link.previous->*Link).next : first) = link.next;
         (link.next ? (link.next->*Link).previous : last) = link.previous;
         link = {};
@@ -65,14 +71,20 @@ template<InstanceLink CInstance::*Link> class InstanceList {
     class Iterator {
       public:
         explicit Iterator(CInstance* instance)
-            : instance(instance), next(instance ? Next(instance) : nullptr) {}
+            : instance(instance), next(instance ? Next(instance) : nullptr),
+              list(instance ? (instance->*Link).list : nullptr) {}
         CInstance* operator*() const { return instance; }
-        Iterator& operator++() { return *this = Iterator(next); }
+        Iterator& operator++() {
+            CHECK_RULE(!next || (next->*Link).list == list,
+                       "only the instance at hand leaves a list that is walked");
+            return *this = Iterator(next);
+        }
         bool operator!=(const Iterator& other) const { return instance != other.instance; }
 
       private:
         CInstance* instance;
         CInstance* next;
+        const void* list; // for the check
     };
     Iterator begin() const { return Iterator(first); }
     Iterator end() const { return Iterator(nullptr); }

@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/check.h"
 #include "core/containers/hash_table.h"
 #include "core/containers/robin_hood_map.h"
 #include "object/instance.h"
@@ -206,6 +207,7 @@ class CInstanceIterator {
     bool BelongsToStage(const CInstance& candidate) const;
     CInstance* Following() const;
 
+    [[no_unique_address]] CheckScope<CInstanceIterator> walking;
     const int32_t target;
     const bool includeDeactivated;
     Stage stage = SINGLE;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/check.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/time/game_speed.h"
@@ -52,6 +53,7 @@ CSkeletonInstance::CSkeletonInstance(const CSkeletonInstance& other) : CSkeleton
 }
 
 void CSkeletonInstance::Release() {
+    CHECK_RULE(holders > 0, "each holder lets go of a skeleton once");
     if (--holders == 0) delete this;
 }
 

@@ -2,19 +2,32 @@
 
 #include <cstring>
 
+#include "core/check.h"
+#include "host/os/process.h"
 #include "value/collector/collector.h"
 #include "value/ref_array.h"
+
+namespace {
+
+[[maybe_unused]] constexpr char LETS_GO_ONCE[] = "each holder lets go of a string or an array once";
+[[maybe_unused]] constexpr char COUNTED_ON_MAIN_THREAD[] =
+    "only the main thread counts the holders of arrays";
+
+} // namespace
 
 namespace value_detail {
 
 void FreePayload(RValue& value) {
     switch (RValue_GetKind(value)) {
     case VALUE_STRING:
+        CHECK_RULE(!value.string || value.string->Holders() > 0, LETS_GO_ONCE);
         if (value.string) value.string->Release();
         value.string = nullptr;
         break;
     case VALUE_ARRAY:
         if (!value.array) break;
+        CHECK_RULE(value.array->refCount > 0, LETS_GO_ONCE);
+        CHECK_RULE(Host_IsMainThread(), COUNTED_ON_MAIN_THREAD);
         value.array->Release();
         value.array->SetOwnerIfNone();
         break;
@@ -35,6 +48,7 @@ void ShareCollected(RValue& value) {
         break;
     case VALUE_ARRAY:
         if (!value.array) break;
+        CHECK_RULE(Host_IsMainThread(), COUNTED_ON_MAIN_THREAD);
         value.array->AddRef();
         value.array->SetOwnerIfNone();
         GC_WriteBarrier(GC_GetOwner(), value.array);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/check.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
 #include "script/builtin_functions.h"
@@ -113,6 +114,7 @@ void VM_AbandonValues(VMCallRecord& record, const VMStep* step, int highestSlot)
 
 void VM_LeaveFunction(VMExecFrame& frame, const VMStep* abandoned) {
     VMCallRecord& record = *frame.record;
+    CHECK_RULE(record.marker == VM_CALL_MARKER, "no step writes below its function's slots");
     if (abandoned) VM_AbandonValues(record, abandoned, 0);
     ReleaseLocals(record);
     if (!record.caller) {

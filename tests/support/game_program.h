@@ -49,6 +49,7 @@ class Program {
     ~Program() {
         GC_SetGameRunning(false);
         Error_Reset();
+        CInstance_FreeIdHash();
         Script_Free();
         Function_FreeAll();
         GlobalScope = nullptr;

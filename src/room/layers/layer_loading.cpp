@@ -182,6 +182,8 @@ void ReadLayer(CRoom& room, ByteReader record, RecordFile& file) {
     layer.fxEnabled = layer.fxEnableRequest = record.ReadBool32();
     layer.effectInfo = ReadEffect(record, file);
     Layer_SetIDFloor(layer.id);
+    if (Layer_FindByID(&room, layer.id))
+        layer.id = Layer_TakeID(); // two of one number: the first one keeps it
     Layer_Link(room, std::move(newLayer));
 
     LayerReader reader{room, layer, record, file};

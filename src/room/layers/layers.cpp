@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/check.h"
 #include "core/game_format.h"
 #include "object/instances/instance_services.h"
 #include "room/layers/layer_links.h"
@@ -52,11 +53,18 @@ void LeaveDepthIndex(CRoom& room, const RoomLayer& layer) {
     if (!ifEqual(layer.next)) room.layersByDepth.RemoveLast(layer.depth, ifEqual(layer.previous));
 }
 
+[[maybe_unused]] bool IsInOrder(const RoomLayer& layer) {
+    return (!layer.previous || layer.previous->depth <= layer.depth) &&
+           (!layer.next || layer.next->depth >= layer.depth);
+}
+
 } // namespace
 
 void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> newLayer) {
     RoomLayer* layer = newLayer.release();
     room.layers.InsertBefore(After(room, room.layersByDepth.AddLast(layer->depth, layer)), layer);
+    CHECK_RULE(IsInOrder(*layer), "the index by depth agrees with the order of the layers");
+    CHECK_RULE(!room.layersById.Find(layer->id), "no two layers of a room have the same id");
     room.layersById.Insert(layer->id, layer);
 }
 
@@ -70,6 +78,7 @@ void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth) {
     if (behind == &layer) return; // a walk that is about to reach it must still do so
     room.layers.Remove(&layer);
     room.layers.InsertBefore(behind, &layer);
+    CHECK_RULE(IsInOrder(layer), "the index by depth agrees with the order of the layers");
 }
 
 namespace {
@@ -189,6 +198,8 @@ void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerEle
         layer.elements.InsertBefore(behind, element);
     }
     element->layer = &layer;
+    CHECK_RULE(!Layer_FindElement(&room, element->id) || Layer_FindElement(&room, element->id) == element,
+               "no two elements of a room have the same id");
     room.elementsById.Insert(element->id, element);
     if (holder) room.elementsByInstance.Insert(holder->instanceID, holder);
 }
@@ -235,6 +246,8 @@ void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstanc
     Layer_ReleaseElementRuntime(room, element);
     if (wasAlive && !Layer_FindElement(&room, id))
         return; // the last event of a sequence has removed it already
+    CHECK_RULE(Layer_FindElement(&room, id) == &element,
+               "the room's table knows every element of its layers");
     room.elementsById.Remove(element.id);
     int32_t instanceID = -1;
     if (const auto* holder = Element_As<LayerInstanceElement>(&element)) {

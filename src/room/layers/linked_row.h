@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "core/check.h"
+
 // Items have members `next` and `previous`, which only the row writes.
 template<class Item> class LinkedRow {
   public:
@@ -20,6 +22,8 @@ template<class Item> class LinkedRow {
     void AddFirst(Item* item) { InsertBefore(first, item); }
     void AddLast(Item* item) { InsertBefore(nullptr, item); }
     void InsertBefore(Item* position, Item* item) { // null: at the end
+        CHECK_RULE(!item->next && !item->previous && item != first,
+                   "an item is in one row at most, and there once");
         item->next = position;
         item->previous = position ? position->previous : last;
         (item->previous ? item->previous->next : first) = item;
@@ -27,6 +31,9 @@ template<class Item> class LinkedRow {
         ++count;
     }
     void Remove(Item* item) {
+        CHECK_RULE((item->previous ? item->previous->next : first) == item &&
+                       (item->next ? item->next->previous : last) == item,
+                   "an item leaves the row that it is in");
         for (Walk* walk = Walk::innermost; walk; walk = walk->outer)
             if (walk->upcoming == item) walk->upcoming = walk->Behind(item);
         (item->previous ? item->previous->next : first) = item->next;

@@ -5,6 +5,7 @@
 #include "audio/audio.h"
 #include "audio/voices.h"
 #include "collision/collision_tree.h"
+#include "core/check.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
 #include "core/time/timing.h"
@@ -41,6 +42,7 @@
 #include "text/text_drawing.h"
 #include "value/arguments.h"
 #include "value/collector/collector.h"
+#include "vm/frame.h"
 
 bool GameRunning = false;
 int64_t Run_StepDelta = 0;
@@ -85,6 +87,8 @@ void ReadInput() {
 
 void Collect() {
     const OverlaySection section(0xFFFF0000, "Garbage Collector");
+    CHECK_RULE(!VM_CurrentFrame,
+               "the collector runs when no game code does: it does not know the value stack");
     GC_CollectGenerations(-1);
 }
 

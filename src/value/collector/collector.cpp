@@ -6,6 +6,7 @@
 #include <functional>
 #include <utility>
 
+#include "core/check.h"
 #include "core/time/timing.h"
 #include "value/arguments.h"
 #include "value/collector/collector_state.h"
@@ -104,6 +105,7 @@ void LookForDisposeMethods() {
 
 void BeginCycle(int boundary) {
     GCGeneration& generation = Collector.generations[boundary];
+    if constexpr (CHECKS_ARE_ON) GC_CheckReferences(Collector.marked);
     LookForDisposeMethods();
     Collector.table.BeginCycle();
     Collector.rangeBegin = boundary == 0 ? Collector.table.FirstYoungSlot() : 0;

@@ -62,5 +62,9 @@ struct CollectorState {
 inline constinit NeverDestroyed<CollectorState> CollectorStorage;
 inline constexpr CollectorState& Collector = CollectorStorage.value;
 
+// Goes through all that is alive and stops the program at a reference that the collector was not told of.
+// Only between two cycles; they pay for it with `marked`, so that it never takes longer than they do.
+void GC_CheckReferences(int marked);
+
 // A struct's "dispose" function, if there is one to call.
 ScopedValue GC_FindDisposeFunction(WZObjectBase* object);

@@ -1,6 +1,7 @@
 // How an object is marked: it notes down the cycle, and what it refers to joins the work list.
 #include <algorithm>
 
+#include "core/check.h"
 #include "value/collector/collector_state.h"
 
 namespace {
@@ -32,6 +33,7 @@ void GC_QueueMark(const RValue* values, int count) {
 
 [[gnu::flatten]] bool WZObjectBase::GCMark(uint32_t* bitmap, int bitCount) {
     if (markEpoch == Collector.epoch) return false;
+    CHECK_RULE(tableSlot >= 0, "what is still referred to has not been freed");
     if (!Collector.isRoot && Collector.table.GenerationOf(tableSlot) > Collector.boundary) return false;
     markEpoch = Collector.epoch;
     if (tableSlot < bitCount) bitmap[tableSlot / 32] |= 1u << (tableSlot % 32);

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/check.h"
+#include "host/os/process.h"
 #include "value/collector/collector_state.h"
 #include "value/collector/object_release.h"
 
@@ -10,11 +12,13 @@ void GC_SetBirthGeneration(int generation) { Collector.birthGeneration = generat
 int GC_GetCurrentGeneration() { return Collector.birthGeneration; }
 
 void GC_RegisterObject(WZObjectBase* object) {
+    CHECK_RULE(Host_IsMainThread(), "only the main thread makes objects");
     const bool needsCare = !Object_IsPooledKind(object->objectKind);
     object->tableSlot = Collector.table.Add(object, Collector.birthGeneration, needsCare);
 }
 
 void GC_ForgetObject(WZObjectBase* object) {
+    CHECK_RULE(Host_IsMainThread(), "only the main thread takes objects out of the collector's table");
     if (Collector.running && (object->flags & OBJECT_REFERENCED)) {
         std::replace(Collector.workList.begin() + Collector.nextItem, Collector.workList.end(), object,
                      static_cast<WZObjectBase*>(nullptr));
@@ -49,6 +53,8 @@ namespace {
 
 // Most containers are young, and have nothing to tell between two cycles.
 void collector_detail::NoteReference(WZObjectBase& container, WZObjectBase& value) {
+    CHECK_RULE(container.tableSlot >= 0 && value.tableSlot >= 0,
+               "references join objects that have not been freed");
     if (!(value.flags & OBJECT_REFERENCED)) value.flags |= OBJECT_REFERENCED; // most have it
     if (Collector.running || Collector.table.GenerationOf(container.tableSlot) > 0)
         KeepAlive(container, value);

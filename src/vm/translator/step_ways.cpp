@@ -1,8 +1,10 @@
 // Some steps have a shorter way through the interpreter's loop than others of their kind, above all those
 // that can do the work of the next step along with their own. Only their label changes: a way that meets
 // something unusual goes back to that of the kind, and the next step stays for whoever jumps to it.
+#include <algorithm>
 #include <span>
 
+#include "core/check.h"
 #include "vm/frame.h"
 #include "vm/translator/translator.h"
 
@@ -73,9 +75,28 @@ int CountParameterCopies(std::span<const VMStep> steps) {
     return count;
 }
 
+// Some flags share a bit. Those of them that mean something for this kind of step.
+[[maybe_unused]] uint8_t SharedFlagsOf(VMStepKind kind) {
+    constexpr uint8_t OF_NUMBERS = VMSTEP_NUMBER_ON_LEFT | VMSTEP_WIDE_NUMBER;
+    if (kind == GENERAL) return UINT8_MAX; // its handler knows
+    if (kind >= ADD && kind <= BINARY_NUMBER) return VMSTEP_KINDS_DECIDE | OF_NUMBERS;
+    if (kind >= JUMP_LESS_NUMBER && kind <= JUMP_GREATER_NUMBER) return VMSTEP_WAITS_FOR_TRUE | OF_NUMBERS;
+    if (kind >= JUMP_BOOL && kind <= JUMP_COMPARED) return VMSTEP_WAITS_FOR_TRUE;
+    if (kind == GET_ARGUMENT || (kind >= GET_VARIABLE && kind <= REFER_TO_VARIABLE_ELEMENT))
+        return VMSTEP_RAW_INDEX;
+    if (kind == RETURN) return VMSTEP_KEEPS_RESULT;
+    return VM_IsQuickCall(kind) ? VMSTEP_IS_STATEMENT : 0;
+}
+
+[[maybe_unused]] bool HasMeaninglessFlags(const VMStep& step) {
+    constexpr uint8_t SHARED = VMSTEP_WAITS_FOR_TRUE | VMSTEP_NUMBER_ON_LEFT | VMSTEP_WIDE_NUMBER;
+    return step.flags & SHARED & ~SharedFlagsOf(step.kind);
+}
+
 } // namespace
 
 void VM_ChooseWays(std::span<VMStep> steps, bool returnsToStart) {
+    CHECK_RULE(std::ranges::none_of(steps, HasMeaninglessFlags), "a step has the flags of its kind");
     for (size_t index = 0; index < steps.size(); ++index)
         steps[index].label = VM_LabelOf(ChooseWay(steps.subspan(index)));
     if (const int copies = returnsToStart ? 0 : CountParameterCopies(steps)) {

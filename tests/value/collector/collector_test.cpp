@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "core/check.h"
 #include "host/os/clock.h"
 #include "script/variables.h"
 #include "support/fake_clock.h"
@@ -126,6 +127,16 @@ TEST_F(Collector, NeverFreesWhatCanBeReached) {
         Clear(GlobalObject, member);
     CollectAll();
     EXPECT_EQ(Deaths(), static_cast<int>(deaths.size()));
+}
+
+// The value would be freed with the next young cycle, and the old holder read what took its place.
+TEST_F(Collector, AReferenceThatItWasNotToldOfIsFoundAtOnce) {
+    if (!CHECKS_ARE_ON) GTEST_SKIP() << "this build has no checks";
+    const ScopedValue young = NewStruct();
+    RValue& cell = GlobalObject->GetOrAddVar(Code_Variable_FindAlloc("untold"));
+    cell = young;
+    EXPECT_DEATH(GC_CollectGenerations(0), "told of every reference");
+    cell = RValue::Undefined();
 }
 
 // A game that gathers a hundred thousand live objects: marking them takes many frames, and no frame pays for
