@@ -5,13 +5,14 @@
 #include "script/quick_forms.h"
 
 BuiltinTable GpuState_Builtins(); // gpu_*, draw_flush, draw_texture_flush
-BuiltinTable Draw_Builtins();     // shapes, the draw colour, arithmetic with colours
+BuiltinTable Draw_Builtins();     // shapes, the draw colour
+BuiltinTable Colour_Builtins();   // arithmetic with colours
 BuiltinTable Matrix_Builtins();
 BuiltinTable Light_Builtins();
 BuiltinTable Texture_Builtins();       // texture_*, texturegroup_*
 BuiltinTable SurfaceBuffer_Builtins(); // buffer_get_surface, buffer_set_surface
 BuiltinTable Surface_Builtins();       // surface_*, draw_surface*
-BuiltinTable Shader_Builtins();        // with texture_set_stage and the size of texels
+BuiltinTable Shader_Builtins();        // with texture_set_stage
 BuiltinTable VertexFormat_Builtins();
 BuiltinTable VertexBuffer_Builtins();
 BuiltinTable VertexBytes_Builtins(); // between vertex buffers and byte buffers

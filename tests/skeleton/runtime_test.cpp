@@ -1,4 +1,5 @@
 // The animation library by itself.
+#include <algorithm>
 #include <fstream>
 #include <sstream>
 
@@ -58,12 +59,10 @@ TEST(SkeletonTexts, DamageEndsInAMessageThatTellsWhere) {
     };
     for (const auto& [old, with, message] : cases) {
         const bool inAtlas = std::string(WALKER_JSON).find(old) == std::string::npos;
-        EXPECT_THAT(
-            [&] {
-                Read(inAtlas ? WALKER_JSON : Replaced(WALKER_JSON, old, with),
-                     inAtlas ? Replaced(WALKER_ATLAS, old, with) : WALKER_ATLAS);
-            },
-            testing::ThrowsMessage<DamagedText>(testing::HasSubstr(message)));
+        const std::string json = inAtlas ? WALKER_JSON : Replaced(WALKER_JSON, old, with);
+        const std::string atlas = inAtlas ? Replaced(WALKER_ATLAS, old, with) : WALKER_ATLAS;
+        EXPECT_THAT([&] { Read(json, atlas); },
+                    testing::ThrowsMessage<DamagedText>(testing::HasSubstr(message)));
     }
 }
 
@@ -114,7 +113,7 @@ TEST(SkeletonClipping, KeepsTheAreaOfAnyPolygon) {
                                {3, 4}, {2, 4}, {2, 1}, {1, 1}, {1, 4}, {0, 4}};
     const TexturedPoint large[] = {{{-9, -9}}, {{99, -9}}, {{-9, 99}}};
     for (int round = 0; round < 24; ++round) {
-        std::ranges::rotate(comb, comb.begin() + 1);
+        std::rotate(comb.begin(), comb.begin() + 1, comb.end());
         if (round == 12) std::ranges::reverse(comb);
         Clipper clipper;
         clipper.Start(comb);

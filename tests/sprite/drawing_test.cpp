@@ -120,11 +120,14 @@ TEST_F(SpriteRecords, FramesRunInACircle) {
         const std::vector<Corner> corners = TakeCorners();
         return corners.size() == 1 ? int(corners[0].x) - 50 : -1;
     };
+    // clang 14 captures no structured bindings by themselves.
     for (const auto& [given, shown] :
          {std::pair(0.0f, 0), {3.9f, 3}, {4.0f, 0}, {-0.5f, 3}, {-4.0f, 0}, {1e9f, 0}, {NAN, 0}})
-        EXPECT_EQ(frameOf([&] { SpriteDraw(&sprite, given, 50, 50, 1, 1, 0, WHITE, 1); }), shown) << given;
+        EXPECT_EQ(frameOf([&, given = given] { SpriteDraw(&sprite, given, 50, 50, 1, 1, 0, WHITE, 1); }),
+                  shown)
+            << given;
     for (const auto& [given, shown] : {std::pair(1, 1), {5, 1}, {-1, 3}, {-5, 3}})
-        EXPECT_EQ(frameOf([&] { SpriteDrawSimple(&sprite, given, 50, 50); }), shown) << given;
+        EXPECT_EQ(frameOf([&, given = given] { SpriteDrawSimple(&sprite, given, 50, 50); }), shown) << given;
 
     sprite.frameCount = 0;
     SpriteDraw(&sprite, 0, 50, 50, 1, 1, 0, WHITE, 1);

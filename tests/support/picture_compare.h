@@ -1,7 +1,7 @@
 // Compares pictures with stored ones: EXPECT_TRUE(MatchesStored(picture, "circles")) looks for circles.png in
-// the test folder's data. Drivers round differently, so a channel may be off by a little. On a difference the
-// picture and a map of what differs are written to the folder the test runs in. To store a picture (after a
-// look at it), run the test with STORE_PICTURES=1.
+// the test folder's data. Drivers round differently, so a channel may be off by a little. A picture that does
+// not match is written to the folder for temporary files, with a map of what differs if the sizes agree; the
+// failure names them. To store a picture (after a look at it), run the test with STORE_PICTURES=1.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -61,15 +61,19 @@ inline testing::AssertionResult Picture_Matches(const Picture& picture, const st
             return testing::AssertionFailure() << "cannot write " << storedPath;
         return testing::AssertionSuccess();
     }
+    const std::string place = std::filesystem::temp_directory_path() / name;
+    const std::string actual = place + ".actual.png", map = place + ".difference.png";
     Picture stored;
     if (!Picture_Load(storedPath, stored)) {
-        Picture_Save(name + ".actual.png", picture);
-        return testing::AssertionFailure()
-               << "no stored picture " << storedPath << "; see " << name << ".actual.png";
+        Picture_Save(actual, picture);
+        return testing::AssertionFailure() << "no stored picture " << storedPath << "; see " << actual;
     }
-    if (stored.width != picture.width || stored.height != picture.height)
-        return testing::AssertionFailure() << name << " is " << picture.width << " x " << picture.height
-                                           << ", the stored one " << stored.width << " x " << stored.height;
+    if (stored.width != picture.width || stored.height != picture.height) {
+        Picture_Save(actual, picture);
+        return testing::AssertionFailure()
+               << name << " is " << picture.width << " x " << picture.height << ", the stored one "
+               << stored.width << " x " << stored.height << "; see " << actual;
+    }
     Picture difference(picture.width, picture.height);
     int count = 0, firstX = -1, firstY = -1;
     for (int y = 0; y < picture.height; y++)
@@ -82,12 +86,12 @@ inline testing::AssertionResult Picture_Matches(const Picture& picture, const st
             }
         }
     if (count == 0) return testing::AssertionSuccess();
-    Picture_Save(name + ".actual.png", picture);
-    Picture_Save(name + ".difference.png", difference);
+    Picture_Save(actual, picture);
+    Picture_Save(map, difference);
     return testing::AssertionFailure()
            << name << " differs in " << count << " pixels, first at " << firstX << ", " << firstY << " ("
            << std::hex << picture.At(firstX, firstY) << " instead of " << stored.At(firstX, firstY)
-           << "); see " << name << ".difference.png";
+           << "); see " << actual << " and " << map;
 }
 
 #define MatchesStored(picture, name) Picture_Matches(picture, Test_DataFolder() + "/" + (name) + ".png")

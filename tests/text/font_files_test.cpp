@@ -46,7 +46,7 @@ TEST(FontFiles, KernWithinTheirRange) {
 // Whatever the cache has room for, text looks the same, also when it needs more letters than that at once.
 TEST_F(PictureDrawing, GlyphsMoveThroughTheirCache) {
     const LoadedTextGame game;
-    const auto draw = [this](int32_t pageSize) {
+    const auto draw = [](int32_t pageSize) {
         font_texture_page_size = pageSize;
         const int32_t font = Font_Add("DejaVuSans", {.size = 10});
         Text_SetFont(font);

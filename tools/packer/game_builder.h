@@ -4,8 +4,9 @@
 //     packer::GameBuilder game;
 //     game.sprites = {{.name = "spr_ball", .frames = {packer::DrawPicture({"##", "##"})}}};
 //     game.objects = {{.name = "obj_ball", .sprite = "spr_ball", .events = {{.on = "Step", .code = "..."}}}};
-//     game.rooms = {{.name = "room_start", .layers = {{.name = "Balls", .instances = {{"obj_ball", 16,
-//     16}}}}}}; std::vector<uint8_t> file = game.Pack();
+//     game.rooms = {{.name = "room_start",
+//                    .layers = {{.name = "Balls", .instances = {{"obj_ball", 16, 16}}}}}};
+//     std::vector<uint8_t> file = game.Pack();
 //
 // Everything has the value that a developer gets without asking for another one.
 #pragma once

@@ -90,11 +90,6 @@ void texture_set_stage(RValue&, CInstance*, CInstance*, int, RValue* args) {
     Shader_SetTextureStage(Arg_GetInt32(args, 0), Arg_GetPtrOrInt(args, 1));
 }
 
-template<int TextureD3D::*Side> void TexelSize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    const TextureD3D* texture = GR_Texture_GetTexture(Texture_FromHandle(Arg_GetPtrOrInt(args, 0)));
-    result = RValue::Real(texture && texture->*Side > 0 ? 1.0 / texture->*Side : 1.0);
-}
-
 constexpr BuiltinRow TABLE[] = {
     {"shader_set", shader_set, 1},
     {"shader_get_name", shader_get_name, 1},
@@ -111,8 +106,6 @@ constexpr BuiltinRow TABLE[] = {
     {"shader_is_compiled", shader_is_compiled, 1},
     {"shaders_are_supported", shaders_are_supported, 0},
     {"texture_set_stage", texture_set_stage, 2},
-    {"texture_get_texel_width", TexelSize<&TextureD3D::width>, 1},
-    {"texture_get_texel_height", TexelSize<&TextureD3D::height>, 1},
 };
 
 } // namespace

@@ -29,6 +29,11 @@ void texture_get_height(RValue& result, CInstance*, CInstance*, int, RValue* arg
     result = RValue::Real(double(GR_Texture_GetVMax(TextureId(args, 0))));
 }
 
+template<int TextureD3D::*Side> void TexelSize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
+    const TextureD3D* texture = GR_Texture_GetTexture(Texture_FromHandle(Arg_GetPtrOrInt(args, 0)));
+    result = RValue::Real(texture && texture->*Side > 0 ? 1.0 / texture->*Side : 1.0);
+}
+
 void texture_get_uvs(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const auto uvs = TexturePage_GetUVs(Arg_GetPtrOrInt(args, 0));
     Array_CreateFromReals(result, int(uvs.size()), uvs.data());
@@ -125,6 +130,8 @@ void texturegroup_get_tilesets(RValue& result, CInstance*, CInstance*, int argc,
 constexpr BuiltinRow ROWS[] = {
     {"texture_get_width", texture_get_width, 1},
     {"texture_get_height", texture_get_height, 1},
+    {"texture_get_texel_width", TexelSize<&TextureD3D::width>, 1},
+    {"texture_get_texel_height", TexelSize<&TextureD3D::height>, 1},
     {"texture_get_uvs", texture_get_uvs, 1},
     {"texture_global_scale", texture_global_scale, 1},
     {"texture_preload", texture_preload, 1},

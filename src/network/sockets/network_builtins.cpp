@@ -13,8 +13,8 @@ namespace {
 
 using Text = std::string_view; // of an argument, which ends in a zero byte
 
-template<class... Values> int Refuse(const char* format, Values... values) {
-    Error_Raise(format, values...);
+int Refuse(const char* message) {
+    Error_Raise("%s", message);
     return -1;
 }
 
@@ -40,9 +40,11 @@ int CreateSocketWithPort(int32_t type, int32_t port) {
 }
 
 template<bool Raw> int Network_CreateServer(int32_t type, int32_t port, int32_t limit) {
-    if (limit > MOST_CLIENTS)
-        return Refuse("Maximum number of clients for server must be less than %d on this platform",
-                      MOST_CLIENTS);
+    if (limit > MOST_CLIENTS) {
+        Error_Raise("Maximum number of clients for server must be less than %d on this platform",
+                    MOST_CLIENTS);
+        return -1;
+    }
     if (limit < 1) return Refuse("Maximum number of clients for server cannot be less than 1");
     if (type == SOCKET_BLUETOOTH) return Refuse("Error: Bluetooth not yet implemented");
     if (type == SOCKET_WEB_SECURE) return Refuse("Error: WSS not yet implemented");

@@ -128,8 +128,8 @@ void Options_ReadIni(const std::string& path) {
     StartupConsole.Output("INIFile %s Exists, loading....\n", path.c_str());
     ExtensionOptions = IniFile::FromText(TextOfBytes(file));
     const IniFile& ini = ExtensionOptions;
-    const auto number = [&ini](const char* section, const char* key, int fallback) {
-        const char* text = ini.ReadString(section, key, nullptr);
+    const auto number = [](const char* section, const char* key, int fallback) {
+        const char* text = ExtensionOptions.ReadString(section, key, nullptr);
         return text ? std::atoi(text) : fallback;
     };
     VM_TraceCalls = number("DEFAULT", "Trace", VM_TraceCalls) != 0;

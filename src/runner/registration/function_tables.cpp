@@ -71,6 +71,7 @@ std::vector<BuiltinTable> Function_Tables() {
         Surface_Builtins(),
         SurfaceBuffer_Builtins(),
         Draw_Builtins(),
+        Colour_Builtins(),
         Shader_Builtins(),
         VertexFormat_Builtins(),
         VertexBuffer_Builtins(),

@@ -34,7 +34,7 @@ TEST_F(IniFiles, AreReadAsPeopleWriteThem) {
                                           "two\nlines=4\n"
                                           "[main]\nx=5\n"
                                           "[odd\nname]\nlast=");
-    const auto read = [&ini](const IniSection& section, const char* key) {
+    const auto read = [](const IniSection& section, const char* key) {
         const IniKey* found = IniFile::FindKey(section, key);
         return found ? found->value : "(none)";
     };

@@ -206,7 +206,8 @@ TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
                 testing::HasSubstr("zvl_Script_jump has an unknown instruction at its byte 0"));
 
     image = whole;
-    std::memcpy(std::search(image.begin(), image.end(), "SCPT", "SCPT" + 4).base(), "WHAT", 4);
+    constexpr std::string_view SCRIPTS = "SCPT";
+    std::memcpy(std::search(image.begin(), image.end(), SCRIPTS.begin(), SCRIPTS.end()).base(), "WHAT", 4);
     testing::internal::CaptureStdout();
     EXPECT_THROW(Load() || (Error_Raise("failed"), false), WZZVLException);
     EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("unknown Chunk WHAT:"));
