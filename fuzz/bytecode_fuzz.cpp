@@ -175,7 +175,7 @@ std::string Run(std::vector<uint32_t>& words, bool traced) {
     try {
         entry.buffer->Prepare();
         VMFunction* function =
-            entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::IN_FRAME, {.debugger = traced});
+            entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::inFrame, {.debugger = traced});
         VMRun run(&result, 0, nullptr);
         run.Run({.entry = &entry, .function = function, .self = self.object, .other = GlobalObject});
         answer = "answer " + Describe(result);

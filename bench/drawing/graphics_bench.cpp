@@ -19,37 +19,37 @@
 
 namespace {
 
-constexpr int Width = 1280, Height = 720;
+constexpr int WIDTH = 1280, HEIGHT = 720;
 
 void StartGraphics(std::unique_ptr<GpuDevice> device, SDL_Window* window) {
-    StartDisplay(std::move(device), window, Width, Height, displayInterpolate);
+    StartDisplay(std::move(device), window, WIDTH, HEIGHT, DISPLAY_INTERPOLATE);
     GR_Draw_SetColourWord(0xFFFFFFFF);
 }
 
 void BeginPicture(TextureD3D* target) {
     Start_Frame();
     if (target) GR_D3D_SetRenderTarget(0, target);
-    GR_SetViewport(0, 0, Width, Height);
-    GR_Set2DView(0, 0, Width, Height, 0);
+    GR_SetViewport(0, 0, WIDTH, HEIGHT);
+    GR_Set2DView(0, 0, WIDTH, HEIGHT, 0);
 }
 
 std::vector<int> MakePages(int count) {
     const std::vector<uint32_t> pixels(32 * 32, 0xC0FFFFFF);
     std::vector<int> pages;
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         pages.push_back(GR_Texture_CreateFromMemory(32, 32, pixels.data(), pixels.size() * 4));
     return pages;
 }
 
 void DrawSprites(const std::vector<int>& pages, int count) {
-    for (int i = 0; i < count; i++)
-        GR_Texture_DrawExt(pages[size_t(i) % pages.size()], 0, 0, float(i * 37 % (Width - 32)),
-                           float(i * 91 % (Height - 32)), 1, 1, 0, 0xFFFFFF, 1);
+    for (int i = 0; i < count; ++i)
+        GR_Texture_DrawExt(pages[size_t(i) % pages.size()], 0, 0, float(i * 37 % (WIDTH - 32)),
+                           float(i * 91 % (HEIGHT - 32)), 1, 1, 0, 0xFFFFFF, 1);
 }
 
 // The argument says on how many pages the quads lie in turn.
 void QuadsOnRecorder(benchmark::State& state) {
-    constexpr int Quads = 100000;
+    constexpr int QUADS = 100000;
     auto device = std::make_unique<GpuRecorder>();
     GpuRecorder* recorder = device.get();
     StartGraphics(std::move(device), nullptr);
@@ -58,11 +58,11 @@ void QuadsOnRecorder(benchmark::State& state) {
     for (auto _ : state) {
         recorder->ClearRecord();
         BeginPicture(nullptr);
-        DrawSprites(pages, Quads);
+        DrawSprites(pages, QUADS);
         End_Frame(true);
     }
     state.counters["draws"] = double(recorder->drawCount);
-    state.SetItemsProcessed(int64_t(state.iterations()) * Quads);
+    state.SetItemsProcessed(int64_t(state.iterations()) * QUADS);
     GR_Shutdown();
 }
 BENCHMARK(QuadsOnRecorder)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
@@ -83,10 +83,10 @@ double MeasureLove(int sprites) {
 void FrameBesideLove(benchmark::State& state) {
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     SDL_InitSubSystem(SDL_INIT_VIDEO);
-    SDL_Window* window = SDL_CreateWindow("bench", 0, 0, Width, Height, SDL_WINDOW_OPENGL);
+    SDL_Window* window = SDL_CreateWindow("bench", 0, 0, WIDTH, HEIGHT, SDL_WINDOW_OPENGL);
     StartGraphics(Gpu_CreateOpenGL(), window);
     auto pages = MakePages(1);
-    TextureD3D* room = TextureD3D_Create(Width, Height, 0, createTarget | createDepth, textureRgba8);
+    TextureD3D* room = TextureD3D_Create(WIDTH, HEIGHT, 0, CREATE_TARGET | CREATE_DEPTH, TEXTURE_RGBA8);
     int64_t frames = 0;
     auto start = SDL_GetPerformanceCounter();
     for (auto _ : state) {
@@ -96,7 +96,7 @@ void FrameBesideLove(benchmark::State& state) {
         GR_D3D_SetRenderTarget(0, GR_D3D_GetDisplayTarget());
         GR_D3D_CopyToTarget(room, 0, 0);
         End_Frame(true);
-        frames++;
+        ++frames;
     }
     double own = double(SDL_GetPerformanceCounter() - start) * 1000 / double(SDL_GetPerformanceFrequency()) /
                  double(frames);

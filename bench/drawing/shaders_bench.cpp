@@ -17,9 +17,9 @@ packer::GameBuilder GameWithShaders(int count) {
     static auto variant = std::random_device()() % 1000000;
     packer::GameBuilder game;
     game.sprites = {{.name = "spr_picture", .frames = {ColourfulPicture()}}};
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count; ++i) {
         std::string code = "mul r0.xyzw, r0.xyzw, l(1." + std::to_string(variant++) + ")\n";
-        for (int step = 0; step < 10; step++)
+        for (int step = 0; step < 10; ++step)
             code += "mad r1.xy, cb0[0].xyxx, r0.xyxx, v2.xyxx\nsample r1.xyzw, r1.xyxx, t0.xyzw, s0\nadd "
                     "r0.xyzw, r0.xyzw, r1.xyzw\n";
         game.shaders.push_back(SpriteShader("sh_some", "uniform tint, float4, cb0[0]", code));
@@ -59,7 +59,7 @@ void ChangingShader(benchmark::State& state) {
     const Routine choose("shader_set"), set("shader_set_uniform_f"), draw("draw_sprite");
     const int tint = Shader_GetUniform(Shader_Get(0), "tint");
     for (auto _ : state) {
-        for (int i = 0; i < state.range(0); i++) {
+        for (int i = 0; i < state.range(0); ++i) {
             choose(i % 2);
             set(tint, i, 2, 3, 4);
             draw(0, 0, 10, 10);
@@ -71,7 +71,7 @@ void ChangingShader(benchmark::State& state) {
 }
 BENCHMARK(ChangingShader)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
 
-constexpr int Million = 999999;
+constexpr int MILLION = 999999;
 
 double MakeFormat() {
     for (const char* step : {"vertex_format_begin", "vertex_format_add_position_3d",
@@ -83,7 +83,7 @@ double MakeFormat() {
 void Fill(double buffer, double format) {
     const Routine position("vertex_position_3d"), colour("vertex_colour"), texcoord("vertex_texcoord");
     Routine("vertex_begin")(buffer, format);
-    for (int i = 0; i < Million; i++) {
+    for (int i = 0; i < MILLION; ++i) {
         position(buffer, i, 1, 2);
         colour(buffer, 0xFFFFFF, 1);
         texcoord(buffer, 0, 1);
@@ -108,7 +108,7 @@ void SubmitMillionVertices(benchmark::State& state) {
     Fill(buffer, MakeFormat());
     if (state.range(0)) Routine("vertex_freeze")(buffer);
     for (auto _ : state) {
-        submit(buffer, triangleList, -1);
+        submit(buffer, TRIANGLE_LIST, -1);
         VertexBuilder_Flush();
         VertexBuilder_EndFrame();
     }

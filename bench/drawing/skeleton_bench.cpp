@@ -12,7 +12,7 @@ void PlayCrowd(benchmark::State& state, const packer::Sprite& sprite, float scal
     description.sprites = {sprite};
     description.objects = {{.name = "obj_one", .sprite = sprite.name}};
     packer::Layer crowd{.name = "Crowd"};
-    for (int i = 0; i < state.range(0); i++)
+    for (int i = 0; i < state.range(0); ++i)
         crowd.instances.push_back({"obj_one", i * 7 % 600, i * 13 % 440, 0, scale, scale});
     description.rooms = {{.name = "room", .layers = {crowd}}};
     PlayedGame game(description);

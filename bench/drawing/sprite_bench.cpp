@@ -34,7 +34,7 @@ void SpritesOnRecorder(benchmark::State& state) {
         CSprite sprite;
         SetBitmap(sprite, 16);
         for (auto _ : state) {
-            for (int i = 0; i < SPRITES; i++)
+            for (int i = 0; i < SPRITES; ++i)
                 SpriteDraw(&sprite, 0, float(i % 640), float(i % 480), 1, 1, float(state.range(0)), 0xFFFFFF,
                            1);
             End_Frame(true);
@@ -51,7 +51,7 @@ BENCHMARK(SpritesOnRecorder)->Arg(0)->Arg(30)->Unit(benchmark::kMillisecond);
 void MasksWithoutHit(benchmark::State& state) {
     constexpr int SIZE = 64;
     CSprite sprites[2];
-    for (int i = 0; i < 2; i++) {
+    for (int i = 0; i < 2; ++i) {
         CSprite& sprite = sprites[i];
         sprite.width = sprite.height = SIZE;
         sprite.xOrigin = sprite.yOrigin = SIZE / 2;

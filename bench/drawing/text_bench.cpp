@@ -47,7 +47,7 @@ void DrawFrames(benchmark::State& state, size_t length, const LineRules& rules) 
     const std::string text = Prose(length);
     const size_t texts = 10000 / length;
     for (auto _ : state) {
-        for (size_t i = 0; i < texts; i++)
+        for (size_t i = 0; i < texts; ++i)
             Text_Draw(10, 10, text.c_str(), rules);
         End_Frame(true);
         Start_Frame();

@@ -155,7 +155,7 @@ void Get2D(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) 
     ReportBadIndex("array_get_2d");
 }
 
-enum class Answer { NOTHING, NEW_VALUE, OLD_VALUE };
+enum class Answer { nothing, newValue, oldValue };
 
 // Rows that are missing are made.
 void SetElement2D(const char* name, Answer answer, RValue& result, CInstance* self, int argc, RValue* args) {
@@ -171,21 +171,21 @@ void SetElement2D(const char* name, Answer answer, RValue& result, CInstance* se
     GetElement(place, array, self, first, true, true);
     if (ReportBadIndex(name)) return;
     RValue& row = *static_cast<RValue*>(place.pointer);
-    if (answer == Answer::OLD_VALUE || second == WHOLE_VALUE) {
+    if (answer == Answer::oldValue || second == WHOLE_VALUE) {
         GetElement(result, row, self, second);
         if (ReportBadIndex(name)) return;
     }
     Array_SetIndexed(row, args[3], Caller_Object(self), second);
-    if (!ReportBadIndex(name) && answer == Answer::NEW_VALUE) RValue_CopyConstruct(result, args[3]);
+    if (!ReportBadIndex(name) && answer == Answer::newValue) RValue_CopyConstruct(result, args[3]);
 }
 void Set2D(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
-    SetElement2D("array_set_2d", Answer::NOTHING, result, self, argc, args);
+    SetElement2D("array_set_2d", Answer::nothing, result, self, argc, args);
 }
 void Set2DPre(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
-    SetElement2D("array_set_2d_pre", Answer::NEW_VALUE, result, self, argc, args);
+    SetElement2D("array_set_2d_pre", Answer::newValue, result, self, argc, args);
 }
 void Set2DPost(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {
-    SetElement2D("array_set_2d_post", Answer::OLD_VALUE, result, self, argc, args);
+    SetElement2D("array_set_2d_post", Answer::oldValue, result, self, argc, args);
 }
 
 // --- whole arrays ------------------------------------------------------------------------------------------

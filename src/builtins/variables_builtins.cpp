@@ -114,16 +114,16 @@ void Get(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     if (WZObjectBase* object = ObjectOf(args, self, other)) Read(*object, Name(args, 1).Ids(), result);
 }
 
-enum class Answer { NOTHING, NEW_VALUE, OLD_VALUE };
+enum class Answer { nothing, newValue, oldValue };
 template<Answer Wanted> void Set(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     WZObjectBase* object = ObjectOf(args, self, other);
     const Name name(args, 1);
     if (name.text[0] == '@' && name.text[1] == '@')
         Error_Raise("illegal to use internal names (names that start with @@)");
     if (!object) return;
-    if (Wanted == Answer::OLD_VALUE) Read(*object, name.Ids(), result);
+    if (Wanted == Answer::oldValue) Read(*object, name.Ids(), result);
     Write(*object, name, args[2]);
-    if (Wanted == Answer::NEW_VALUE) RValue_CopyConstruct(result, args[2]);
+    if (Wanted == Answer::newValue) RValue_CopyConstruct(result, args[2]);
 }
 
 void GetNames(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
@@ -158,15 +158,15 @@ constexpr BuiltinRow TABLE[] = {
 
     {"variable_instance_exists", Exists, 2},
     {"variable_instance_get", Get, 2},
-    {"variable_instance_set", Set<Answer::NOTHING>, 3},
+    {"variable_instance_set", Set<Answer::nothing>, 3},
     {"variable_instance_get_names", GetNames, 1},
     {"variable_instance_names_count", CountNames, 1},
 
     {"variable_struct_exists", Exists, 2},
     {"variable_struct_get", Get, 2},
-    {"variable_struct_set", Set<Answer::NOTHING>, 3},
-    {"variable_struct_set_pre", Set<Answer::NEW_VALUE>, 3},
-    {"variable_struct_set_post", Set<Answer::OLD_VALUE>, 3},
+    {"variable_struct_set", Set<Answer::nothing>, 3},
+    {"variable_struct_set_pre", Set<Answer::newValue>, 3},
+    {"variable_struct_set_post", Set<Answer::oldValue>, 3},
     {"variable_struct_get_names", GetNames, 1},
     {"variable_struct_names_count", CountNames, 1},
     {"variable_struct_remove", Remove, 2},
@@ -271,7 +271,7 @@ constexpr QuickForm QUICK_FORMS[] = {
     QUICK_ROUTINE<Remove, "vt", IsStruct>,
     {Exists, "vv", QuickExists},
     {Get, "vv", QuickGet},
-    {Set<Answer::NOTHING>, "vvv", QuickSet},
+    {Set<Answer::nothing>, "vvv", QuickSet},
 };
 
 } // namespace

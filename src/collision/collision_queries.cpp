@@ -87,30 +87,30 @@ auto Overlaps(const TreeBox& box) {
     return [=](const TreeBox& other) { return box.Overlaps(other); };
 }
 
-enum class Method { NOTHING_TO_FIND, TREE, ONE_BY_ONE };
+enum class Method { nothingToFind, tree, oneByOne };
 
 // Makes sure that the tree holds what the query is about.
 Method PrepareQuery(int32_t target) {
-    if (!CurrentInstances) return Method::NOTHING_TO_FIND;
-    if (target >= FIRST_INSTANCE_ID) return Method::ONE_BY_ONE;
+    if (!CurrentInstances) return Method::nothingToFind;
+    if (target >= FIRST_INSTANCE_ID) return Method::oneByOne;
     if (target == TARGET_ALL) {
         CollisionTree_TrackAll();
     } else {
         CObject* object = Object_Get(target);
-        if (!object || object->instancesWithDescendants.IsEmpty()) return Method::NOTHING_TO_FIND;
-        if (object->instancesWithDescendants.Count() < g_CollisionTree.RootLevel()) return Method::ONE_BY_ONE;
+        if (!object || object->instancesWithDescendants.IsEmpty()) return Method::nothingToFind;
+        if (object->instancesWithDescendants.Count() < g_CollisionTree.RootLevel()) return Method::oneByOne;
         CollisionTree_Track(*object);
     }
     CollisionTree_Flush();
-    return Method::TREE;
+    return Method::tree;
 }
 
 template<class IsInside, class Test>
 CInstance* SelectWhere(int32_t target, IsInside isInside, Test test, FoundInstances* found) {
     switch (PrepareQuery(target)) {
-    case Method::TREE:
+    case Method::tree:
         return SelectFromTree(isInside, BelongsTo(target), test, found);
-    case Method::ONE_BY_ONE:
+    case Method::oneByOne:
         return SelectOneByOne(target, test, found);
     default:
         return nullptr;
@@ -239,10 +239,10 @@ CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t 
     CInstance* instance = CurrentInstances ? Collision_RequireInstance(caller) : nullptr;
     if (!instance) return nullptr;
     const Method method = PrepareQuery(target);
-    if (method == Method::NOTHING_TO_FIND) return nullptr;
+    if (method == Method::nothingToFind) return nullptr;
     const Probe probe(*instance, x, y);
     const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };
-    return method == Method::TREE ? SelectFromTree(OverlapsBoxOf(*instance), BelongsTo(target), test, found)
+    return method == Method::tree ? SelectFromTree(OverlapsBoxOf(*instance), BelongsTo(target), test, found)
                                   : SelectOneByOne(target, test, found);
 }
 

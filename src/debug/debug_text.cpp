@@ -39,7 +39,7 @@ void DrawGlyph(DebugGlyph glyph, float left, float top, float right, float botto
     const TexturedVertex bottomRight{u2, v2, colour, right, bottom, DEPTH};
     const TexturedVertex vertices[] = {topLeft,     {u2, v1, colour, right, top, DEPTH},   bottomRight,
                                        bottomRight, {u1, v2, colour, left, bottom, DEPTH}, topLeft};
-    std::memcpy(VertexBuilder_Alloc(triangleList, DebugOverlay_FontTexture(), formatTextured, 6), vertices,
+    std::memcpy(VertexBuilder_Alloc(TRIANGLE_LIST, DebugOverlay_FontTexture(), FORMAT_TEXTURED, 6), vertices,
                 sizeof vertices);
 }
 
@@ -58,7 +58,7 @@ struct Line {
 TextureD3D* DebugOverlay_FontTexture() {
     if (Font) return Font;
     DebugText_LineHeight = float(GlyphOf('@').height + 2);
-    return Font = BuiltinImage_Decode(builtinDebugLetters);
+    return Font = BuiltinImage_Decode(BUILTIN_DEBUG_LETTERS);
 }
 
 void DebugText_FreeFont() { TextureD3D_Free(std::exchange(Font, nullptr)); }
@@ -123,5 +123,5 @@ void DebugDraw_Rect(int32_t x, int32_t y, int32_t width, int32_t height, uint32_
                                      {left, top, 0, colour},
                                      {right, bottom, 0, colour},
                                      {right, top, 0, colour}};
-    std::memcpy(VertexBuilder_Alloc(triangleStrip, nullptr, formatColour, 4), vertices, sizeof vertices);
+    std::memcpy(VertexBuilder_Alloc(TRIANGLE_STRIP, nullptr, FORMAT_COLOUR, 4), vertices, sizeof vertices);
 }

@@ -158,7 +158,7 @@ void TakeClick(HostPoint pointer) {
 // --- drawing -----------------------------------------------------------------------------------------------
 
 void DrawVertices(int kind, std::initializer_list<ColourVertex> vertices) {
-    void* room = VertexBuilder_Alloc(kind, nullptr, formatColour, static_cast<int>(vertices.size()));
+    void* room = VertexBuilder_Alloc(kind, nullptr, FORMAT_COLOUR, static_cast<int>(vertices.size()));
     std::ranges::copy(vertices, static_cast<ColourVertex*>(room));
 }
 
@@ -171,16 +171,16 @@ void DebugOverlay_DrawBars() {
     for (const auto& [start, end, colour] : State.sections) {
         const ColourVertex topLeft{placeOf(start), TOP, BAR_DEPTH, colour};
         const ColourVertex bottomRight{placeOf(end), BOTTOM, BAR_DEPTH, colour};
-        DrawVertices(triangleList, {topLeft,
-                                    {bottomRight.x, TOP, BAR_DEPTH, colour},
-                                    bottomRight,
-                                    bottomRight,
-                                    {topLeft.x, BOTTOM, BAR_DEPTH, colour},
-                                    topLeft});
+        DrawVertices(TRIANGLE_LIST, {topLeft,
+                                     {bottomRight.x, TOP, BAR_DEPTH, colour},
+                                     bottomRight,
+                                     bottomRight,
+                                     {topLeft.x, BOTTOM, BAR_DEPTH, colour},
+                                     topLeft});
     }
     for (int quarter = 0; quarter <= 4; ++quarter) {
         const auto x = float(quarter * (width / 4));
-        DrawVertices(lineList, {{x, MARK_TOP, MARK_DEPTH, WHITE}, {x, BOTTOM, MARK_DEPTH, WHITE}});
+        DrawVertices(LINE_LIST, {{x, MARK_TOP, MARK_DEPTH, WHITE}, {x, BOTTOM, MARK_DEPTH, WHITE}});
     }
 }
 

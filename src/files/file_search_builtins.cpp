@@ -38,7 +38,7 @@ std::string FindNext() { return NextName < FoundNames.size() ? FoundNames[NextNa
 
 std::string FindFirst(std::string_view mask, int attributes) {
     FileSearch_Close();
-    Collect(LoadSave_ResolveSavePath(mask.data(), SaveAccess::LOOK), attributes);
+    Collect(LoadSave_ResolveSavePath(mask.data(), SaveAccess::look), attributes);
     Collect(LoadSave_ResolveReadPath(mask.data()), attributes);
     return FindNext();
 }

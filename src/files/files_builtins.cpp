@@ -42,7 +42,7 @@ int CopyFile(Name source, Name destination) {
 }
 
 int GetAttributes(Name name, int wanted) {
-    HostFileInfo info = Host_GetFileInfo(LoadSave_ResolveSavePath(name.data(), SaveAccess::LOOK));
+    HostFileInfo info = Host_GetFileInfo(LoadSave_ResolveSavePath(name.data(), SaveAccess::look));
     if (!info.exists) info = Host_GetFileInfo(LoadSave_ResolveReadPath(name.data()));
     return File_GetAttributes(info) & wanted;
 }
@@ -54,7 +54,7 @@ bool CreateFolder(Name name) { return Path_CreateDirectory(LoadSave_ResolveSaveP
 void DestroyFolder(Name name) { Path_RemoveDirectoryTree(LoadSave_ResolveSavePath(name.data())); }
 
 bool FolderExists(Name name) {
-    return Path_IsDirectory(LoadSave_ResolveSavePath(name.data(), SaveAccess::LOOK)) ||
+    return Path_IsDirectory(LoadSave_ResolveSavePath(name.data(), SaveAccess::look)) ||
            Path_IsDirectory(LoadSave_ResolveReadPath(name.data()));
 }
 

@@ -84,19 +84,19 @@ bool LoadSave_WriteFile(const char* name, const void* data, size_t length) {
 bool LoadSave_DeleteFile(const char* name) { return bool(Host_DeleteFile(LoadSave_ResolveSavePath(name))); }
 
 std::optional<std::vector<uint8_t>> LoadSave_ReadSaveFile(const char* name) {
-    return LoadSave_ReadWholeFile(LoadSave_ResolveSavePath(name, SaveAccess::LOOK));
+    return LoadSave_ReadWholeFile(LoadSave_ResolveSavePath(name, SaveAccess::look));
 }
 std::optional<std::vector<uint8_t>> LoadSave_ReadFile(const char* name) {
     return LoadSave_ReadWholeFile(LoadSave_ResolveReadPath(name));
 }
 
 bool LoadSave_SaveFileExists(const char* name) {
-    return LoadSave_CanOpen(LoadSave_ResolveSavePath(name, SaveAccess::LOOK));
+    return LoadSave_CanOpen(LoadSave_ResolveSavePath(name, SaveAccess::look));
 }
 bool LoadSave_FileExists(const char* name) { return LoadSave_CanOpen(LoadSave_ResolveReadPath(name)); }
 
 std::string LoadSave_FindFile(const char* name) {
-    std::string path = LoadSave_ResolveSavePath(name, SaveAccess::LOOK);
+    std::string path = LoadSave_ResolveSavePath(name, SaveAccess::look);
     if (!LoadSave_CanOpen(path)) path = LoadSave_ResolveReadPath(name);
     return LoadSave_CanOpen(path) ? path : "";
 }

@@ -45,7 +45,7 @@ std::string PathIn(const std::string& folder, std::string_view name) {
 std::string FindSaveArea(SaveAccess access) {
     const std::string saves = Runner_GetSaveDirectory();
     if (saves.empty() || Host_HasFolder(saves)) return saves;
-    if (access == SaveAccess::LOOK) return {};
+    if (access == SaveAccess::look) return {};
     File_CreateParentDirectory(saves.substr(0, saves.size() - 1));
     const HostResult made = Host_MakeFolder(saves);
     if (made || Host_HasFolder(saves)) return saves;
@@ -99,7 +99,7 @@ std::string LoadSave_ResolveSavePath(const char* name, SaveAccess access) {
     if (!rest) rest = Below(IsPlain(name) ? saves : game, path);
     const bool redirected = rest && !saves.empty();
     const std::string result = redirected ? PathIn(saves, *rest) : PathElsewhere(WriteGrants, path);
-    if (access == SaveAccess::LOOK) return result;
+    if (access == SaveAccess::look) return result;
     if (result.empty())
         DebugConsole.Output("Error! not allowing file operation with filename '%s'.\n", path.c_str());
     else if (redirected && PathList_Contains(WriteGrants, path))

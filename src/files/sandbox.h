@@ -14,8 +14,8 @@ std::string LoadSave_ResolveReadPath(const char* name);
 
 // The path to write a file to. Also the place to look for what the game has written: whoever only looks is
 // refused without a message.
-enum class SaveAccess { WRITE, LOOK };
-std::string LoadSave_ResolveSavePath(const char* name, SaveAccess access = SaveAccess::WRITE);
+enum class SaveAccess { write, look };
+std::string LoadSave_ResolveSavePath(const char* name, SaveAccess access = SaveAccess::write);
 
 // A game may ask for the whole disk, by an option that only its developer can set.
 extern bool SandboxSwitchedOff;

@@ -40,7 +40,7 @@ struct NamedEvent {
     const char* name;
     CompiledEvent function;
 };
-constexpr NamedEvent EventFunctions[] = {
+constexpr NamedEvent EVENT_FUNCTIONS[] = {
     {"zvl_Object_obj_divider_PreCreate_0", Divider_PreCreate},
     {"zvl_Object_obj_player_Create_0", Player_Create},
     {"zvl_Object_obj_player_Step_0", Player_Step},
@@ -65,7 +65,7 @@ constexpr NamedEvent EventFunctions[] = {
     {"zvl_Object_obj_game_PreCreate_0", Game_PreCreate},
 };
 
-constexpr int EVENT_COUNT = std::size(EventFunctions);
+constexpr int EVENT_COUNT = std::size(EVENT_FUNCTIONS);
 LinkedCodeEntry CodeEntries[EVENT_COUNT];
 LinkedEvent Events[EVENT_COUNT];
 
@@ -88,8 +88,8 @@ void Game_PreCreate(CInstance* self, CInstance* other) {
 }
 
 int Game_FillLinkRecord(GameLinkRecord& record) {
-    for (int index = 0; index < EVENT_COUNT; index++) {
-        const NamedEvent& event = EventFunctions[index];
+    for (int index = 0; index < EVENT_COUNT; ++index) {
+        const NamedEvent& event = EVENT_FUNCTIONS[index];
         CodeEntries[index] = {event.name, 100000 + index};
         Events[index] = {event.name, reinterpret_cast<void (*)()>(event.function), &CodeEntries[index]};
     }

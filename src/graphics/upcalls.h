@@ -23,7 +23,7 @@ bool Camera_GetInverseViewProjection(int camera, Matrix& out);
 // The active camera, which surfaces put aside while something else is drawn into.
 struct CameraView {
     ViewRectangle rectangle;
-    Matrix view = IdentityMatrix, projection = IdentityMatrix;
+    Matrix view = IDENTITY_MATRIX, projection = IDENTITY_MATRIX;
 };
 bool Camera_GetActiveView(CameraView& out); // false when no camera is active
 bool Camera_IsActiveFlat();                 // true as well when none is active

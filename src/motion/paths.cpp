@@ -229,7 +229,7 @@ void CPath::Draw(float x, float y, bool absolute) const {
     for (int first = 0; first + 1 < corners; first += VertexBuilder_GetMaxVerts() - 1) {
         const int end = std::min(corners, first + VertexBuilder_GetMaxVerts());
         auto* vertex = static_cast<ColourVertex*>(
-            VertexBuilder_Alloc(lineStrip, GR_GetDefaultTexture(), formatColour, end - first));
+            VertexBuilder_Alloc(LINE_STRIP, GR_GetDefaultTexture(), FORMAT_COLOUR, end - first));
         for (int corner = first; corner < end; ++corner) {
             const PathPoint at = GetPosition(static_cast<float>(corner) / static_cast<float>(corners));
             *vertex++ = {at.x + shiftX, at.y + shiftY, GR_Depth, GR_Draw_GetColour()};

@@ -41,7 +41,7 @@ Shape Shapes[PARTICLE_SHAPE_COUNT];
 
 void Particle_CreateTextures() {
     for (int shape = 0; shape < PARTICLE_SHAPE_COUNT; ++shape)
-        Shapes[shape].texture = BuiltinImage_Decode(builtinFirstShape + shape);
+        Shapes[shape].texture = BuiltinImage_Decode(BUILTIN_FIRST_SHAPE + shape);
     Shapes[0].radius = PIXEL_SHAPE_RADIUS;
 }
 
@@ -99,8 +99,8 @@ void DrawShapeTexture(const Shape& shape, const Pose& pose, uint32_t word) {
     const float x = float(Real_ToInt32(pose.x)), y = float(Real_ToInt32(pose.y));
     float cosine = 1, sine = 0;
     if (std::abs(pose.angle) >= 0.0001f) {
-        cosine = std::cos(pose.angle * DegreesToRadians);
-        sine = std::sin(pose.angle * DegreesToRadians);
+        cosine = std::cos(pose.angle * DEGREES_TO_RADIANS);
+        sine = std::sin(pose.angle * DEGREES_TO_RADIANS);
     }
     const float halfWidth = shape.radius * pose.xScale, halfHeight = shape.radius * pose.yScale;
     const float rightX = halfWidth * cosine, rightY = -halfWidth * sine;
@@ -114,7 +114,7 @@ void DrawShapeTexture(const Shape& shape, const Pose& pose, uint32_t word) {
 void DrawShape(const Shape& shape, const Pose& pose, const Particle& particle) {
     if (shape.image)
         GR_TPE_DrawExt(shape.image, SHAPE_RADIUS, SHAPE_RADIUS, pose.x, pose.y, pose.xScale, pose.yScale,
-                       pose.angle * DegreesToRadians, particle.colour, particle.alpha);
+                       pose.angle * DEGREES_TO_RADIANS, particle.colour, particle.alpha);
     else if (shape.texture)
         DrawShapeTexture(shape, pose, Colour_PackAlpha(particle.colour, Colour_AlphaToByte(particle.alpha)));
 }

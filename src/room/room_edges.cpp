@@ -124,7 +124,7 @@ ShownArea AreaOfView(const RoomView& view) {
     const float halfWidth = view.view_wview / 2, halfHeight = view.view_hview / 2;
     const float centreX = view.view_xview + halfWidth, centreY = view.view_yview + halfHeight;
     const bool turned = view.view_angle > 0.0001f;
-    const float angle = turned ? -view.view_angle * DegreesToRadians : 0;
+    const float angle = turned ? -view.view_angle * DEGREES_TO_RADIANS : 0;
     const float c = std::cos(angle), s = std::sin(angle);
     const auto corner = [=](float x, float y) {
         return Point{centreX + x * c + y * s, centreY - x * s + y * c};

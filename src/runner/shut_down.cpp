@@ -131,7 +131,7 @@ void EndCollector() {
 
 void ResetDrawingSettings() {
     GR_Draw_SetColourWord(0xFF000000);
-    GR_SetMatrix(matrixWorld, IdentityMatrix);
+    GR_SetMatrix(MATRIX_WORLD, IDENTITY_MATRIX);
     GR_Light_ResetAll();
     GR_Depth = 0;
     CullingDisabled = CornerIdsEnabled = false;

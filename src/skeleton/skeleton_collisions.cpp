@@ -123,7 +123,7 @@ bool CSkeletonInstance::CollideMask(const SkeletonPose& pose, CSprite& sprite, c
     const uint8_t* mask =
         masks.count > 0 ? masks.Get((spritePose.frame % masks.count + masks.count) % masks.count) : nullptr;
     const int32_t width = mask ? masks.width : sprite.width, height = mask ? masks.height : sprite.height;
-    const float angle = -spritePose.angle * DegreesToRadians, sine = std::sin(angle),
+    const float angle = -spritePose.angle * DEGREES_TO_RADIANS, sine = std::sin(angle),
                 cosine = std::cos(angle);
     return AnyPixelInside(bounds, spritePose.box, [&](Point point) {
         const float x = point.x - spritePose.x, y = point.y - spritePose.y;

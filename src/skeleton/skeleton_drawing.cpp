@@ -44,8 +44,8 @@ class SlotBlending {
     }
 
   private:
-    static constexpr int STATES[] = {rsSourceBlend, rsDestinationBlend, rsSourceBlendAlpha,
-                                     rsDestinationBlendAlpha};
+    static constexpr int STATES[] = {RS_SOURCE_BLEND, RS_DESTINATION_BLEND, RS_SOURCE_BLEND_ALPHA,
+                                     RS_DESTINATION_BLEND_ALPHA};
     static void Set(const std::array<int, 4>& values) {
         for (size_t i = 0; i < values.size(); ++i)
             RenderStates.SetRenderState(STATES[i], values[i]);
@@ -99,7 +99,7 @@ void WriteTriangles(TextureD3D* texture, uint32_t colour, size_t count, PointAt 
     for (size_t first = 0; first < count; first += MOST) {
         const size_t end = std::min(count, first + MOST);
         auto* out = static_cast<TexturedVertex*>(
-            VertexBuilder_Alloc(triangleList, texture, formatTextured, int(end - first)));
+            VertexBuilder_Alloc(TRIANGLE_LIST, texture, FORMAT_TEXTURED, int(end - first)));
         for (size_t i = first; i < end; ++i) {
             const rig::TexturedPoint point = pointAt(i);
             *out++ = {point.uv.x, point.uv.y, colour, point.position.x, point.position.y, GR_Depth};
@@ -125,7 +125,7 @@ void DrawLine(rig::Point from, rig::Point to) {
     if (!Shader_IsBound()) return GR_Draw_Line(from.x, from.y, to.x, to.y);
     TextureD3D* white = GR_GetDefaultTexture();
     if (!white) return;
-    auto* out = static_cast<TexturedVertex*>(VertexBuilder_Alloc(lineList, white, formatTextured, 2));
+    auto* out = static_cast<TexturedVertex*>(VertexBuilder_Alloc(LINE_LIST, white, FORMAT_TEXTURED, 2));
     for (rig::Point point : {from, to})
         *out++ = {0, 0, GR_Draw_GetColour(), point.x, point.y, GR_Depth};
 }

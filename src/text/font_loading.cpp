@@ -100,11 +100,11 @@ void CFontZV::LoadBuiltin() {
 void CFontZV::LoadDebugLetters() {
     faceName = "debug";
     size = 10;
-    first = FirstDebugGlyph;
-    last = LastDebugGlyph;
+    first = FIRST_DEBUG_GLYPH;
+    last = LAST_DEBUG_GLYPH;
     antialias = 3;
     border = 0.5f;
-    SetOwnTexture(GR_Texture_AddTexture(BuiltinImage_Decode(builtinDebugLetters), 256, 128));
+    SetOwnTexture(GR_Texture_AddTexture(BuiltinImage_Decode(BUILTIN_DEBUG_LETTERS), 256, 128));
     for (int32_t character = first; character <= last; ++character) {
         const DebugGlyph glyph = BuiltinImage_GetDebugGlyph(character);
         glyphs.push_back({.character = static_cast<char32_t>(character),

@@ -22,8 +22,8 @@ struct Direction {
     float cosine, sine;
 
     explicit Direction(float degrees) {
-        cosine = std::cos(degrees * DegreesToRadians);
-        sine = std::sin(degrees * DegreesToRadians);
+        cosine = std::cos(degrees * DEGREES_TO_RADIANS);
+        sine = std::sin(degrees * DEGREES_TO_RADIANS);
     }
     Point Along(Point from, float distance) const {
         return {from.x + distance * cosine, from.y - distance * sine};
@@ -216,7 +216,7 @@ class LineColours {
 void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
                   const std::array<uint32_t, 4>& corners, float alpha) {
     const Direction direction(line.angle);
-    const float radians = line.angle * DegreesToRadians;
+    const float radians = line.angle * DEGREES_TO_RADIANS;
     const CSprite* frames = font.sprite >= 0 ? Sprite_Get(font.sprite) : nullptr;
     LineColours colours(font, text, corners);
     ForEachGlyph(font, text, {.scale = line.xScale}, [&](const FontGlyph& glyph, float pen) {

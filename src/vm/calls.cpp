@@ -34,7 +34,7 @@ VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, VMWatche
     if (!buffer.decoded) return nullptr;
     const bool isShared = entry.flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
     const bool holdsSomething = locals && (locals->prototype || locals->Variables());
-    const auto place = isShared || holdsSomething ? VMLocalsPlace::IN_OBJECT : VMLocalsPlace::IN_FRAME;
+    const auto place = isShared || holdsSomething ? VMLocalsPlace::inObject : VMLocalsPlace::inFrame;
     VMFunction* function = buffer.decoded->FunctionOf(entry, place, watchers);
     if (!locals && !watchers.Any()) buffer.usualForm = function;
     return function;

@@ -172,7 +172,7 @@ VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, VM
 }
 
 VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers) {
-    const bool inObject = locals == VMLocalsPlace::IN_OBJECT;
+    const bool inObject = locals == VMLocalsPlace::inObject;
     for (const auto& function : functions)
         if (function->start == start && function->argumentCount == argumentCount &&
             function->watchers == watchers && (function->localsInObject || !inObject))

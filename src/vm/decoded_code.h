@@ -22,8 +22,8 @@ struct VMDamage {
 void VM_ReportDamage(const VMDamage& damage); // as a runtime error
 
 enum class VMLocalsPlace {
-    IN_FRAME,
-    IN_OBJECT, // in a struct that closures, the debugger or the engine can reach
+    inFrame,
+    inObject, // in a struct that closures, the debugger or the engine can reach
 };
 
 struct DecodedCode {

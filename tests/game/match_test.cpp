@@ -106,7 +106,7 @@ TEST(BatAndBall, TheComputerFollowsTheBallThatComesCloser) {
         SCOPED_TRACE(direction);
         bat.SetPosition(960, 384);
         bat.GetVarByName("vspd").real = 0;
-        for (int step = 0; step < 5; step++) {
+        for (int step = 0; step < 5; ++step) {
             ball.SetPosition(512, ballY);
             ball.SetSpeed(0);
             ball.direction = direction;
@@ -147,13 +147,13 @@ TEST(BatAndBall, ThePlayerSteersWithRealKeys) {
         Run_Frame();
         Runner_ProcessMessages();
     };
-    for (int count = 0; count < 5; count++)
+    for (int count = 0; count < 5; ++count)
         frame();
 
     CInstance* bat = &The(OBJECT_PLAYER);
     const auto hold = [&](const char* key, double limit) {
         display.Play(std::string("keydown ") + key);
-        for (int count = 0; count < 60 && Own(*bat, "vspd") != limit; count++) {
+        for (int count = 0; count < 60 && Own(*bat, "vspd") != limit; ++count) {
             const double before = Own(*bat, "vspd");
             frame();
             EXPECT_LE(std::abs(Own(*bat, "vspd") - before), 1);
@@ -162,7 +162,7 @@ TEST(BatAndBall, ThePlayerSteersWithRealKeys) {
         }
         EXPECT_EQ(Own(*bat, "vspd"), limit);
         display.Play(std::string("keyup ") + key);
-        for (int count = 0; count < 60 && Own(*bat, "vspd") != 0; count++) {
+        for (int count = 0; count < 60 && Own(*bat, "vspd") != 0; ++count) {
             frame();
             The(OBJECT_BALL).SetPosition(512, 384);
             bat->SetPosition(64, 384);
@@ -174,7 +174,7 @@ TEST(BatAndBall, ThePlayerSteersWithRealKeys) {
 
     EXPECT_TRUE(GameRunning);
     display.Play("keydown alt keydown F4 keyup F4 keyup alt");
-    for (int count = 0; count < 60 && GameRunning; count++)
+    for (int count = 0; count < 60 && GameRunning; ++count)
         frame();
     EXPECT_FALSE(GameRunning);
     Run_EndGame();

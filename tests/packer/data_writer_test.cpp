@@ -41,7 +41,7 @@ TEST(DataWriter, WritesChunksWhoseReferencesFindTheirPlace) {
     // Records lie where the list says; equal texts are stored once, with their length in front.
     ASSERT_EQ(WordAt(file, 16), 3u);
     std::vector<std::string> read;
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 3; ++i) {
         const uint32_t record = WordAt(file, 20 + 4 * i);
         EXPECT_EQ(record % 4, 0u);
         const uint32_t text = WordAt(file, record);

@@ -40,7 +40,7 @@ class GameReader {
 
 std::vector<int32_t> Numbers(ByteReader& reader, int count) {
     std::vector<int32_t> numbers;
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         numbers.push_back(reader.ReadInt32());
     return numbers;
 }
@@ -84,7 +84,7 @@ TEST(GameBuilder, PutsPicturesOnPagesWhereTheirEntriesSay) {
         {.name = "spr_trimmed", .frames = {dot}, .trimmed = true},
         {.name = "spr_wide", .frames = {packer::Picture(100, 3, 0xFF112233)}},
     };
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < 4; ++i)
         game.sprites.push_back({.name = "spr_large", .frames = {packer::Picture(30, 30, 0xFF000000 + i)}});
     const GameReader reader(game);
 
@@ -93,7 +93,7 @@ TEST(GameBuilder, PutsPicturesOnPagesWhereTheirEntriesSay) {
         record.Skip(84 + 4);
         ByteReader entry = reader.Follow(record);
         std::vector<int> fields;
-        for (int i = 0; i < 11; i++)
+        for (int i = 0; i < 11; ++i)
             fields.push_back(entry.ReadInt16());
         ByteReader page = reader.Record(reader.Chunk("TXTR"), fields[10]);
         page.Skip(12);
@@ -110,7 +110,7 @@ TEST(GameBuilder, PutsPicturesOnPagesWhereTheirEntriesSay) {
     EXPECT_EQ(pixel(0, 0, 0), 0u);
     EXPECT_EQ(pixel(1, 3, 1), 0xFF00FF00) << "the edge goes on beyond a trimmed picture";
     EXPECT_EQ(pixel(2, 99, 2), 0xFF112233);
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < 4; ++i)
         EXPECT_EQ(pixel(3 + i, 29, 29), 0xFF000000 + i);
 }
 
@@ -158,9 +158,9 @@ TEST(GameBuilder, LeadsFromEventsToTheirCode) {
     ball.Skip(48);
     std::vector<std::vector<int>> events; // type, number, code entry
     const int types = ball.ReadInt32();
-    for (int type = 0; type < types; type++) {
+    for (int type = 0; type < types; ++type) {
         ByteReader list = reader.Follow(ball);
-        for (int left = list.ReadInt32(); left > 0; left--) {
+        for (int left = list.ReadInt32(); left > 0; --left) {
             ByteReader event = reader.Follow(list);
             const int number = event.ReadInt32();
             EXPECT_EQ(event.ReadInt32(), 1);
@@ -229,7 +229,7 @@ TEST(GameBuilder, BakesFontsFromTheirFile) {
     const auto glyph = [&](char character) {
         ByteReader record = reader.Record(glyphs, character - ' ');
         std::vector<int> fields;
-        for (int i = 0; i < 8; i++)
+        for (int i = 0; i < 8; ++i)
             fields.push_back(record.ReadInt16());
         EXPECT_EQ(fields[0], character);
         return fields;

@@ -46,7 +46,7 @@ TEST_F(ParticleDrawing, BatchesRunsOfEqualBlendingInTheSystemsOrder) {
     float x = 0.75f;
     for (int type : {plain, plain, glowing, glowing})
         Particle_Create(system, x++, 0, type, 1);
-    const int normal = RenderStates.GetRenderState(rsDestinationBlend);
+    const int normal = RenderStates.GetRenderState(RS_DESTINATION_BLEND);
     ParticleSystem_DrawElement(system);
     EXPECT_EQ(TakeMiddles(), (Middles{{0, 1}, {2, 3}}));
 
@@ -58,7 +58,7 @@ TEST_F(ParticleDrawing, BatchesRunsOfEqualBlendingInTheSystemsOrder) {
     ParticleSystem_DrawElement(system);
     ParticleSystem_DrawIt(system);
     EXPECT_EQ(TakeMiddles(), (Middles{{13, 12}})) << "a shape that does not exist ends the drawing";
-    EXPECT_EQ(RenderStates.GetRenderState(rsDestinationBlend), normal);
+    EXPECT_EQ(RenderStates.GetRenderState(RS_DESTINATION_BLEND), normal);
 }
 
 TEST_F(ParticleDrawing, RoomsWithoutLayersFindSystemsByDepth) {

@@ -92,7 +92,7 @@ TEST(SequenceDrawing, NestedTurnedAndColoured) {
     PicturedGame played(game);
     played.Frames(2);
     EXPECT_TRUE(MatchesStored(Seen(), "nested"));
-    EXPECT_EQ(GR_GetMatrix(matrixWorld), IdentityMatrix);
+    EXPECT_EQ(GR_GetMatrix(MATRIX_WORLD), IDENTITY_MATRIX);
 }
 
 TEST(SequenceDrawing, MasksCutTheirSubjectsAlsoWithinEachOther) {

@@ -28,7 +28,7 @@ std::string NoteEventData(const std::string& key) {
 // Two walkers, and a ring of 30 x 40 pixels that is open at its left.
 packer::GameBuilder WalkerGame(std::vector<packer::Event> events = {}) {
     packer::Picture ring(30, 40, 0xFFFFFFFF);
-    for (int y = 2; y < 38; y++)
+    for (int y = 2; y < 38; ++y)
         std::fill_n(&ring.At(0, y), 28, 0);
     packer::GameBuilder game;
     game.sprites = {WalkerSprite(),
@@ -261,8 +261,8 @@ TEST(Skeletons, PlayOnALayerAsFastAsOnAnInstance) {
         game.Frames(frames);
         const Picture picture = game.TakePicture();
         int different = 0;
-        for (int y = 10; y < 60; y++)
-            for (int across = -8; across < 32; across++)
+        for (int y = 10; y < 60; ++y)
+            for (int across = -8; across < 32; ++across)
                 different += picture.At(110 + across, y) != picture.At(150 + across, y);
         EXPECT_LT(different, 10) << frames; // a few pixels are rounded the other way
     }

@@ -58,8 +58,8 @@ constexpr char WALKER_JSON[] = R"({
 inline packer::Picture WalkerPage() {
     packer::Picture page(48, 32);
     const auto fill = [&](int left, int top, int width, int height, uint32_t colour) {
-        for (int y = top; y < top + height; y++)
-            for (int x = left; x < left + width; x++)
+        for (int y = top; y < top + height; ++y)
+            for (int x = left; x < left + width; ++x)
                 page.At(x, y) = colour;
     };
     fill(1, 1, 12, 20, 0xFF2020E0);
@@ -67,7 +67,7 @@ inline packer::Picture WalkerPage() {
     fill(15, 1, 12, 20, 0xFFE06020);
     fill(30, 1, 10, 8, 0xFFFFFFFF);
     fill(32, 1, 2, 3, 0xFF800080); // upright, the eye is at the upper right
-    for (int stripe = 0; stripe < 6; stripe++)
+    for (int stripe = 0; stripe < 6; ++stripe)
         fill(1 + 4 * stripe, 24, 4, 6, stripe % 2 ? 0xFF00A000 : 0xFF80FFFF);
     return page;
 }

@@ -43,8 +43,8 @@ class SinglePixels : public testing::Test {
 
     Offsets FindTouching(const MaskPose& pose, bool inclusive) {
         Offsets offsets;
-        for (int y = -8; y <= 8; y++)
-            for (int x = -8; x <= 8; x++) {
+        for (int y = -8; y <= 8; ++y)
+            for (int x = -8; x <= 8; ++x) {
                 const MaskPose other = PoseAt(pose.x + float(x), pose.y + float(y));
                 if (inclusive ? first.PreciseCollisionInclusive(pose, second, other)
                               : first.PreciseCollision(pose, second, other))
@@ -142,10 +142,10 @@ TEST(PreciseCollision, AgreesWithEveryPixelAskedAlone) {
         return choices.begin()[random() % choices.size()];
     };
     int touching = 0, apart = 0;
-    for (int round = 0; round < 400; round++) {
+    for (int round = 0; round < 400; ++round) {
         CSprite sprites[2];
         MaskPose poses[2];
-        for (int i = 0; i < 2; i++) {
+        for (int i = 0; i < 2; ++i) {
             SetMasks(sprites[i], {Rows(16, std::string(12, '.'))});
             for (uint8_t& pixel : sprites[i].masks.pixels)
                 pixel = random() % 12 == 0;
@@ -155,8 +155,8 @@ TEST(PreciseCollision, AgreesWithEveryPixelAskedAlone) {
                               round % 2 ? oneOf({0, 90, 180, 33, 211}) : 0);
         }
         bool expected = false;
-        for (int y = -45; y < 45 && !expected; y++)
-            for (int x = -45; x < 45 && !expected; x++)
+        for (int y = -45; y < 45 && !expected; ++y)
+            for (int x = -45; x < 45 && !expected; ++x)
                 expected = sprites[0].CollidePoint(poses[0], x, y) && sprites[1].CollidePoint(poses[1], x, y);
         for (MaskPose& pose : poses)
             pose.box = {-45, -45, 45, 45};
@@ -189,7 +189,7 @@ TEST_F(SinglePixels, MeetShapes) {
 
     // Turned left and twice as wide it covers (12, 6) and (12, 7).
     const MaskPose turned = PoseAt(10, 10, 2, 1, 90);
-    for (int y = 4; y < 10; y++) {
+    for (int y = 4; y < 10; ++y) {
         const bool solid = y == 6 || y == 7;
         EXPECT_EQ(touches(turned, 0, y, 30, y), solid ? "rl" : "") << y;
         EXPECT_EQ(first.CollidePoint(turned, 12, y), solid) << y;

@@ -56,7 +56,7 @@ constexpr uint32_t WHITE = 0xFFFFFF, RED = 0x0000FF, GREEN = 0x00FF00, BLUE = 0x
 TEST_F(PictureDrawing, SpritesInEveryWay) {
     const LoadedFlag flag;
     GR_Draw_Clear(0xFF403830);
-    flag->DrawTiled(0, 0, 0, 1, 1, true, true, 0, 0, Width, Height, 0x605850, 1);
+    flag->DrawTiled(0, 0, 0, 1, 1, true, true, 0, 0, WIDTH, HEIGHT, 0x605850, 1);
 
     SpriteDrawSimple(flag, 0, 6, 12);
     SpriteDrawSimple(flag, 3, 24, 12);
@@ -77,7 +77,7 @@ TEST_F(PictureDrawing, SpritesInEveryWay) {
     flag->DrawGeneral(0, 2, 1, 7, 4, 116, 44, 5, 4, 0, WHITE, RED, GREEN, BLUE, 1);
     flag->DrawGeneral(0, 2, 1, 7, 4, 10, 100, 4, 4, 45, WHITE, WHITE, WHITE, WHITE, 1);
     flag->DrawPos(0, 60, 70, 100, 80, 90, 110, 56, 100, WHITE, 1);
-    flag->DrawTiled(1, 110, 76, 1, 1, false, false, 0, 0, Width, Height, WHITE, 1);
+    flag->DrawTiled(1, 110, 76, 1, 1, false, false, 0, 0, WIDTH, HEIGHT, WHITE, 1);
     EXPECT_TRUE(MatchesStored(TakePicture(), "sprites"));
 }
 
@@ -106,7 +106,7 @@ class SpriteRecords : public RecordedDrawing {
 // Each frame has a picture of its own size, so that its entry shows in the corner.
 void SetNumberedFrames(CSprite& sprite, int count) {
     SetFrames(sprite, std::vector<Rows>(size_t(count), {"####", "####"}));
-    for (int frame = 0; frame < count; frame++)
+    for (int frame = 0; frame < count; ++frame)
         sprite.ownedEntries[size_t(frame)]->xOffset = int16_t(frame);
 }
 

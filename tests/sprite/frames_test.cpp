@@ -14,9 +14,9 @@ std::vector<float> Sides(const SpriteBox& box) { return {box.left, box.top, box.
 
 Rows PictureRows(const CBitmap32& bitmap) {
     Rows rows;
-    for (int y = 0; y < bitmap.GetHeight(); y++) {
+    for (int y = 0; y < bitmap.GetHeight(); ++y) {
         rows.emplace_back();
-        for (int x = 0; x < bitmap.GetWidth(); x++)
+        for (int x = 0; x < bitmap.GetWidth(); ++x)
             rows.back() += bitmap.GetData()[size_t(y * bitmap.GetWidth() + x)] >> 24 ? '#' : '.';
     }
     return rows;

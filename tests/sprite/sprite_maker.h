@@ -42,9 +42,9 @@ inline void SetFrames(CSprite& sprite, const std::vector<Rows>& frames) {
 inline Rows MaskRows(const CSprite& sprite, int mask) {
     Rows rows;
     const uint8_t* pixel = sprite.masks.Get(mask);
-    for (int y = 0; y < sprite.masks.height; y++) {
+    for (int y = 0; y < sprite.masks.height; ++y) {
         rows.emplace_back();
-        for (int x = 0; x < sprite.masks.width; x++)
+        for (int x = 0; x < sprite.masks.width; ++x)
             rows.back() += *pixel++ ? '#' : '.';
     }
     return rows;

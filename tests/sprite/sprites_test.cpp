@@ -69,7 +69,7 @@ void WriteHead(DataWriter& writer, int frames, int width = 9, int height = 2) {
 
 void WriteMasks(DataWriter& writer, int count) {
     writer.Int32(count);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         for (uint8_t byte : {0x80, 0x80, 0x01, 0x00})
             writer.Byte(byte);
 }
@@ -390,7 +390,7 @@ TEST_F(Sprites, SurviveAnyWrongWord) {
                     Sprite_Load(file.Range(0x10, size - 0x10, "SPRT"), file);
                 } catch (const DamagedData&) {
                 }
-                for (int index = 0; index < Sprite_TableSize(); index++)
+                for (int index = 0; index < Sprite_TableSize(); ++index)
                     if (CSprite* sprite = Sprite_Get(index)) sprite->UnpackMasks();
             }
     };

@@ -24,7 +24,7 @@ inline ScopedValue ArrayOf(const std::vector<double>& reals) {
 inline std::vector<double> RealsOf(const RValue& array) {
     std::vector<double> reals;
     if (RValue_GetKind(array) == VALUE_ARRAY && array.array)
-        for (int i = 0; i < array.array->length; i++)
+        for (int i = 0; i < array.array->length; ++i)
             reals.push_back(array.array->items[i].real);
     return reals;
 }

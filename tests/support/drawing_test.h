@@ -70,14 +70,14 @@ class RecordedDrawing : public testing::Test {
 
 template<int Across, int Down> class PictureDrawingOfSize : public testing::Test {
   protected:
-    static constexpr int Width = Across, Height = Down;
+    static constexpr int WIDTH = Across, HEIGHT = Down;
 
     void SetUp() override {
-        Graphics_Start(Gpu_CreateOpenGL(), window.window, Width, Height);
+        Graphics_Start(Gpu_CreateOpenGL(), window.window, WIDTH, HEIGHT);
         GR_Draw_Clear(0xFF000000);
     }
     void TearDown() override { Graphics_End(); }
-    static Picture TakePicture() { return Graphics_TakePicture(Width, Height); }
-    OffscreenWindow window{Width, Height};
+    static Picture TakePicture() { return Graphics_TakePicture(WIDTH, HEIGHT); }
+    OffscreenWindow window{WIDTH, HEIGHT};
 };
 class PictureDrawing : public PictureDrawingOfSize<160, 120> {};

@@ -71,7 +71,7 @@ bool GpuRecorder::Open(SDL_Window*, int width, int height) {
     if (refuseToOpen) return false;
     open = true;
     losing = false;
-    openCount++;
+    ++openCount;
     capabilities = {};
     capabilities.adapter = "recorder";
     capabilities.largestTexture = largestTexture;
@@ -101,7 +101,7 @@ GpuResult GpuRecorder::Resize(int width, int height) {
 
 GpuResult GpuRecorder::Present(int interval) {
     Note("present ", interval);
-    presentCount++;
+    ++presentCount;
     lastResult = losing ? GpuResult::lost : GpuResult::ok;
     return lastResult;
 }
@@ -145,7 +145,7 @@ void GpuRecorder::WriteTexture(GpuTexture texture, int level, const GpuRect& are
     Note("write texture ", texture, " level ", level, ": ", area);
     if (level > 0) return;
     size_t pixel = size_t(Gpu_BytesPerPixel(object->texture.format));
-    for (int y = 0; y < area.height; y++)
+    for (int y = 0; y < area.height; ++y)
         std::memcpy(&object->bytes[(size_t(area.y + y) * size_t(width) + size_t(area.x)) * pixel],
                     static_cast<const uint8_t*>(pixels) + ptrdiff_t(pitch) * y, size_t(area.width) * pixel);
 }
@@ -161,7 +161,7 @@ bool GpuRecorder::ReadTexture(GpuTexture texture, const GpuRect& area, void* pix
         Mistake("ReadTexture outside the texture");
         return false;
     }
-    for (int y = 0; y < area.height; y++)
+    for (int y = 0; y < area.height; ++y)
         std::memcpy(static_cast<uint8_t*>(pixels) + ptrdiff_t(pitch) * y,
                     &object->bytes[(size_t(area.y + y) * size_t(object->texture.width) + size_t(area.x)) * 4],
                     size_t(area.width) * 4);
@@ -182,7 +182,7 @@ void GpuRecorder::Blit(GpuTexture destination, const GpuRect& to, GpuTexture sou
     if (!origin || destination == GpuTexture::none) return;
     Object* target = Need(uint32_t(destination), Kind::texture, "Blit");
     if (!target || to.width != from.width || to.height != from.height) return;
-    for (int y = 0; y < to.height; y++)
+    for (int y = 0; y < to.height; ++y)
         std::memcpy(&target->bytes[(size_t(to.y + y) * size_t(target->texture.width) + size_t(to.x)) * 4],
                     &origin->bytes[(size_t(from.y + y) * size_t(origin->texture.width) + size_t(from.x)) * 4],
                     size_t(to.width) * 4);
@@ -202,7 +202,7 @@ void GpuRecorder::ClearColour(int slot, const std::array<float, 4>& colour) {
     Object* target = Find(uint32_t(state.targets.colour[size_t(slot)]), Kind::texture);
     if (!target || target->bytes.size() < 4) return;
     std::vector<uint8_t>& bytes = target->bytes;
-    for (size_t channel = 0; channel < 4; channel++)
+    for (size_t channel = 0; channel < 4; ++channel)
         bytes[channel] = uint8_t(colour[channel] * 255.0f + 0.5f);
     // Games that tests play for thousands of frames clear in each of them: the filled part doubles.
     for (size_t filled = 4; filled < bytes.size(); filled *= 2)
@@ -293,7 +293,7 @@ void GpuRecorder::UnmapBuffer(GpuBuffer buffer) {
 void GpuRecorder::SetConstants(GpuStage stage, int slot, GpuBuffer buffer) {
     Need(uint32_t(buffer), Kind::buffer, "SetConstants");
     Note("constants ", stage, " ", slot, ": ", buffer);
-    if (slot >= 0 && slot < GpuConstantSlots) constants[size_t(stage)][size_t(slot)] = buffer;
+    if (slot >= 0 && slot < GPU_CONSTANT_SLOTS) constants[size_t(stage)][size_t(slot)] = buffer;
 }
 
 // --- shaders ----------------------------------------------------------------------------------------------
@@ -371,7 +371,7 @@ bool GpuRecorder::CheckDraw(int vertices, int firstVertex, const Object* buffer)
 
 void GpuRecorder::Draw(GpuTopology topology, int vertices, int firstVertex) {
     Object* buffer = Find(uint32_t(vertexBuffer), Kind::buffer);
-    drawCount++;
+    ++drawCount;
     vertexCount += uint64_t(vertices);
     if (buffer) buffer->drawnInFrame = presentCount;
     if (!recording || !CheckDraw(vertices, firstVertex, buffer)) return;

@@ -21,7 +21,7 @@ struct GpuRecordedDraw {
     GpuBlendState blend;
     GpuDepthStencilState depthStencil;
     GpuRasterState raster;
-    std::array<GpuTexture, GpuTextureStages> textures{};
+    std::array<GpuTexture, GPU_TEXTURE_STAGES> textures{};
     int stride = 0;
     std::vector<uint8_t> vertices;
 
@@ -136,5 +136,5 @@ class GpuRecorder final : public GpuDevice {
     GpuRecordedDraw state;
     GpuBuffer vertexBuffer = GpuBuffer::none;
     size_t vertexOffset = 0;
-    std::array<std::array<GpuBuffer, GpuConstantSlots>, 2> constants{};
+    std::array<std::array<GpuBuffer, GPU_CONSTANT_SLOTS>, 2> constants{};
 };

@@ -76,8 +76,8 @@ inline testing::AssertionResult Picture_Matches(const Picture& picture, const st
     }
     Picture difference(picture.width, picture.height);
     int count = 0, firstX = -1, firstY = -1;
-    for (int y = 0; y < picture.height; y++)
-        for (int x = 0; x < picture.width; x++) {
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x) {
             bool same = Pixel_Distance(picture.At(x, y), stored.At(x, y)) <= tolerance;
             difference.At(x, y) = same ? 0xFF000000 : 0xFFFFFFFF;
             if (!same && count++ == 0) {

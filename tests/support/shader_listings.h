@@ -6,7 +6,7 @@
 #include "packer/game_builder.h"
 
 // For sprites and surfaces: the colour goes to v1 of the pixel stage, the texture coordinate to v2.
-inline const std::string SpriteVertexStage = R"(vs_4_0
+inline const std::string SPRITE_VERTEX_STAGE = R"(vs_4_0
     uniform zv_Matrices, float4x4[5], cb0[0]
     dcl_constantbuffer cb0[20]
     dcl_input v0.xyzw, POSITION0
@@ -26,7 +26,7 @@ inline const std::string SpriteVertexStage = R"(vs_4_0
 // The code finds the sprite's colour in r0 and leaves the pixel's there; it has r1 to r3 and 16 constants.
 inline packer::Shader SpriteShader(const char* name, const std::string& declarations,
                                    const std::string& code) {
-    return {.name = name, .vertex = SpriteVertexStage, .pixel = R"(ps_4_0
+    return {.name = name, .vertex = SPRITE_VERTEX_STAGE, .pixel = R"(ps_4_0
         dcl_constantbuffer cb0[16]
         dcl_sampler s0, sampler__zv_BaseTexture
         dcl_resource t0
@@ -47,8 +47,8 @@ inline packer::Shader GreyShader(const char* name) {
 // 32 x 32, with edges and colours that show what a shader does, and which way up.
 inline packer::Picture ColourfulPicture() {
     packer::Picture picture(32, 32);
-    for (uint32_t y = 0; y < 32; y++)
-        for (uint32_t x = 0; x < 32; x++) {
+    for (uint32_t y = 0; y < 32; ++y)
+        for (uint32_t x = 0; x < 32; ++x) {
             const bool isLetter =
                 x >= 8 && x < 24 && y >= 4 && y < 28 && (x < 12 || y < 8 || (y / 4 == 3 && x < 20));
             picture.pixels[y * 32 + x] = isLetter ? 0xFFFFFFFF : 0xFF600000 | y * 8 << 8 | x * 8;

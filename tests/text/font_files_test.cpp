@@ -61,5 +61,5 @@ TEST_F(PictureDrawing, GlyphsMoveThroughTheirCache) {
     EXPECT_EQ(width, 1024);
     EXPECT_LE(smallWidth, 64);
     EXPECT_EQ(picture.pixels, crowded.pixels);
-    EXPECT_NE(std::ranges::count(picture.pixels, 0xFF000000), Width * Height);
+    EXPECT_NE(std::ranges::count(picture.pixels, 0xFF000000), WIDTH * HEIGHT);
 }

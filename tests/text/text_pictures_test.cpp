@@ -42,8 +42,8 @@ TEST_F(PictureDrawing, TextInEveryKindOfFont) {
 TEST_F(PictureDrawing, TextAroundItsPlace) {
     const LoadedTextGame game;
     Text_SetFont(LETTERS);
-    for (int down = 0; down < 3; down++)
-        for (int across = 0; across < 3; across++) {
+    for (int down = 0; down < 3; ++down)
+        for (int across = 0; across < 3; ++across) {
             const float x = 10 + 70 * float(across), y = 8 + 52 * float(down);
             DrawCross(x, y);
             Text_SetHAlign(across);

@@ -187,8 +187,7 @@ TEST(Code, TracedCodeDoesTheSame) {
                     {});
     CCode& entry = EntryOf("work");
     entry.buffer->Prepare();
-    VMFunction* traced =
-        entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::IN_FRAME, {.debugger = true});
+    VMFunction* traced = entry.buffer->decoded->FunctionOf(entry, VMLocalsPlace::inFrame, {.debugger = true});
     ScopedValue result;
     VM_PauseRequested = true;
     {

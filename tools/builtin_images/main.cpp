@@ -22,10 +22,10 @@ class SourceFile {
     }
 
     void Bytes(const std::string& name, const std::vector<uint8_t>& bytes) {
-        constexpr size_t BytesALine = 64;
+        constexpr size_t BYTES_A_LINE = 64;
         out << "\nalignas(4) static const uint8_t " << name << "[] =";
-        for (size_t i = 0; i < bytes.size(); i++) {
-            if (i % BytesALine == 0) out << (i ? "\"\n\"" : "\n\"");
+        for (size_t i = 0; i < bytes.size(); ++i) {
+            if (i % BYTES_A_LINE == 0) out << (i ? "\"\n\"" : "\n\"");
             const uint8_t byte = bytes[i];
             out << '\\' << char('0' + (byte >> 6)) << char('0' + (byte >> 3 & 7)) << char('0' + (byte & 7));
         }
@@ -74,7 +74,7 @@ bool Write(const char* path, const std::string& monospaced, const std::string& m
 
     SourceFile file(path);
     std::string table = "\nconst std::span<const uint8_t> BuiltinImageBlocks[] = {";
-    for (size_t i = 0; i < blocks.size(); i++) {
+    for (size_t i = 0; i < blocks.size(); ++i) {
         const std::string name = "Image" + std::to_string(i);
         file.Bytes(name, blocks[i]);
         table += "\n" + SourceFile::Span(name) + ",";

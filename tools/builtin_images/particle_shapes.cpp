@@ -5,8 +5,8 @@
 
 namespace {
 
-constexpr int Side = 64;
-constexpr float Pi = 3.14159265f;
+constexpr int SIDE = 64;
+constexpr float PI = 3.14159265f;
 
 // A shape as a formula over -1 to 1 in both directions, y downwards.
 struct Sample {
@@ -16,20 +16,20 @@ struct Sample {
 using Formula = Sample (*)(float x, float y);
 
 packer::Picture Draw(Formula formula) {
-    constexpr int Fine = 4; // samples a pixel, each way
-    packer::Picture picture(Side, Side);
-    for (int y = 0; y < Side; y++)
-        for (int x = 0; x < Side; x++) {
+    constexpr int FINE = 4; // samples a pixel, each way
+    packer::Picture picture(SIDE, SIDE);
+    for (int y = 0; y < SIDE; ++y)
+        for (int x = 0; x < SIDE; ++x) {
             float alpha = 0, light = 0;
-            for (int i = 0; i < Fine * Fine; i++) {
-                float sampleX = float(x) + (float(i % Fine) + 0.5f) / Fine;
-                float sampleY = float(y) + (float(i / Fine) + 0.5f) / Fine;
-                Sample sample = formula(sampleX * 2 / Side - 1, sampleY * 2 / Side - 1);
+            for (int i = 0; i < FINE * FINE; ++i) {
+                float sampleX = float(x) + (float(i % FINE) + 0.5f) / FINE;
+                float sampleY = float(y) + (float(i / FINE) + 0.5f) / FINE;
+                Sample sample = formula(sampleX * 2 / SIDE - 1, sampleY * 2 / SIDE - 1);
                 alpha += std::clamp(sample.alpha, 0.0f, 1.0f);
                 light += std::clamp(sample.alpha, 0.0f, 1.0f) * std::clamp(sample.brightness, 0.0f, 1.0f);
             }
             auto grey = alpha > 0 ? uint32_t(std::lround(255 * light / alpha)) : 255;
-            auto opacity = uint32_t(std::lround(255 * alpha / (Fine * Fine)));
+            auto opacity = uint32_t(std::lround(255 * alpha / (FINE * FINE)));
             picture.At(x, y) = opacity << 24 | grey * 0x010101;
         }
     return picture;
@@ -55,7 +55,7 @@ float Random(int x, int y) {
 // Soft lumps of the size 1, from 0 to 1, with finer ones on top.
 float Noise(float x, float y) {
     float sum = 0, weight = 0.5f;
-    for (int octave = 0; octave < 4; octave++, weight /= 2, x = x * 2 + 17, y = y * 2 + 31) {
+    for (int octave = 0; octave < 4; ++octave, weight /= 2, x = x * 2 + 17, y = y * 2 + 31) {
         int left = int(std::floor(x)), top = int(std::floor(y));
         float across = Step(0, 1, x - float(left)), down = Step(0, 1, y - float(top));
         float upper = std::lerp(Random(left, top), Random(left + 1, top), across);
@@ -68,7 +68,7 @@ float Noise(float x, float y) {
 // The same sector again and again around the middle: the angle from the nearest of `count` spokes, of which
 // one points up.
 float AngleFromSpoke(float x, float y, int count) {
-    float sector = 2 * Pi / float(count);
+    float sector = 2 * PI / float(count);
     float turn = std::atan2(x, -y) / sector;
     return std::abs(turn - std::round(turn)) * sector;
 }
@@ -83,8 +83,8 @@ float DistanceToLine(float x, float y, float fromX, float fromY, float toX, floa
 // --- the shapes -------------------------------------------------------------------------------------------
 
 Sample Pixel(float x, float y) {
-    constexpr float OnePixel = 2.0f / Side;
-    return {x >= 0 && x < OnePixel && y >= 0 && y < OnePixel ? 1.0f : 0.0f};
+    constexpr float ONE_PIXEL = 2.0f / SIDE;
+    return {x >= 0 && x < ONE_PIXEL && y >= 0 && y < ONE_PIXEL ? 1.0f : 0.0f};
 }
 
 Sample Disk(float x, float y) { return {std::hypot(x, y) < 0.94f ? 1.0f : 0.0f}; }
@@ -95,11 +95,11 @@ Sample Line(float x, float y) { return {1.2f * Bell(y, 0.05f) * Step(1, 0.75f, s
 
 Sample Star(float x, float y) {
     // Straight edges from each tip to the notch beside it.
-    constexpr float Tip = 0.98f, Notch = 0.44f;
+    constexpr float TIP = 0.98f, NOTCH = 0.44f;
     float angle = AngleFromSpoke(x, y, 5), radius = std::hypot(x, y);
     float px = radius * std::sin(angle), py = radius * std::cos(angle);
-    float notchX = Notch * std::sin(Pi / 5), notchY = Notch * std::cos(Pi / 5);
-    float side = notchX * (py - Tip) - px * (notchY - Tip); // below 0 inside
+    float notchX = NOTCH * std::sin(PI / 5), notchY = NOTCH * std::cos(PI / 5);
+    float side = notchX * (py - TIP) - px * (notchY - TIP); // below 0 inside
     return {Step(0.012f, -0.05f, side)};
 }
 
@@ -126,8 +126,8 @@ Sample Flare(float x, float y) {
 
 Sample Spark(float x, float y) {
     float light = Bell(std::hypot(x, y), 0.14f);
-    for (int ray = 0; ray < 14; ray++) {
-        float angle = (float(ray) + 0.7f * Random(ray, 1)) * 2 * Pi / 14,
+    for (int ray = 0; ray < 14; ++ray) {
+        float angle = (float(ray) + 0.7f * Random(ray, 1)) * 2 * PI / 14,
               length = 0.45f + 0.53f * Random(ray, 2);
         float endX = length * std::cos(angle), endY = length * std::sin(angle);
         float far = std::hypot(x, y) / length;

@@ -60,7 +60,7 @@ class DataWriter {
     template<class Items, class Write> void List(const Items& items, Write write) {
         UInt32(static_cast<uint32_t>(items.size()));
         std::vector<Place> places;
-        for (size_t i = 0; i < items.size(); i++)
+        for (size_t i = 0; i < items.size(); ++i)
             places.push_back(OffsetToLater());
         size_t next = 0;
         for (const auto& item : items) {

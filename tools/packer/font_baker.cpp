@@ -47,8 +47,8 @@ class Face {
         const int width = static_cast<int>(slot->bitmap.width), rows = static_cast<int>(slot->bitmap.rows);
         if (width == 0 || rows == 0) return glyph;
         glyph.picture = Picture(width, top + rows, 0xFFFFFF);
-        for (int y = 0; y < rows; y++)
-            for (int x = 0; x < width; x++)
+        for (int y = 0; y < rows; ++y)
+            for (int x = 0; x < width; ++x)
                 glyph.picture.At(x, top + y) |= uint32_t(AlphaAt(slot->bitmap, x, y)) << 24;
         return glyph;
     }
@@ -80,7 +80,7 @@ std::vector<char32_t> Characters(const std::string& text) {
         const int more = lead < 0x80 ? 0 : lead >> 5 == 6 ? 1 : lead >> 4 == 14 ? 2 : -1;
         if (more < 0 || i + more > text.size()) continue;
         char32_t character = more == 0 ? lead : lead & (0x3F >> more);
-        for (int k = 0; k < more; k++)
+        for (int k = 0; k < more; ++k)
             character = character << 6 | (text[i++] & 0x3F);
         characters.push_back(character);
     }
@@ -92,7 +92,7 @@ std::vector<char32_t> Characters(const std::string& text) {
 Font BakeFont(const Font& font) {
     Face face(font);
     std::set<char32_t> characters = {MISSING_GLYPH};
-    for (int character = font.first; character <= font.last; character++)
+    for (int character = font.first; character <= font.last; ++character)
         characters.insert(character);
     for (char32_t character : Characters(font.moreCharacters))
         characters.insert(character);

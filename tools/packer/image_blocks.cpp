@@ -47,7 +47,7 @@ void AppendRun(Bytes& stream, size_t length) {
 // The shortest code for a pixel, by how far its channels lie from those of the pixel before.
 void AppendChange(Bytes& stream, uint32_t from, uint32_t to) {
     std::array<int, 4> step;
-    for (int channel = 0; channel < 4; channel++)
+    for (int channel = 0; channel < 4; ++channel)
         step[channel] = static_cast<int8_t>((to >> 8 * channel) - (from >> 8 * channel));
     const auto [red, green, blue, alpha] = step;
     const auto within = [](int value, int limit) { return value >= -limit && value < limit; };
@@ -65,7 +65,7 @@ void AppendChange(Bytes& stream, uint32_t from, uint32_t to) {
     } else {
         const size_t code = stream.size();
         stream.push_back(0xF0);
-        for (int channel = 0; channel < 4; channel++)
+        for (int channel = 0; channel < 4; ++channel)
             if (step[channel] != 0) {
                 stream[code] |= 8 >> channel;
                 stream.push_back(to >> 8 * channel & 0xFF);
@@ -82,7 +82,7 @@ Bytes CompactStream(const std::vector<uint32_t>& pixels) {
         if (pixel == current) {
             size_t run = 1;
             while (i + run < pixels.size() && pixels[i + run] == pixel && run < LONG_RUN)
-                run++;
+                ++run;
             AppendRun(stream, run);
             i += run;
             continue;
@@ -95,7 +95,7 @@ Bytes CompactStream(const std::vector<uint32_t>& pixels) {
             seen[slot] = pixel;
         }
         current = pixel;
-        i++;
+        ++i;
     }
     return stream;
 }

@@ -33,7 +33,7 @@ struct PngImage : png_image {
 
 Picture Picture::Part(int left, int top, int partWidth, int partHeight) const {
     Picture part(partWidth, partHeight);
-    for (int y = 0; y < partHeight; y++)
+    for (int y = 0; y < partHeight; ++y)
         std::copy_n(&pixels[size_t(top + y) * width + left], partWidth, &part.pixels[size_t(y) * partWidth]);
     return part;
 }
@@ -45,9 +45,9 @@ Picture DrawPicture(std::initializer_list<std::string_view> rows) {
     Picture picture(static_cast<int>(width), static_cast<int>(rows.size()));
     int y = 0;
     for (std::string_view row : rows) {
-        for (size_t x = 0; x < row.size(); x++)
+        for (size_t x = 0; x < row.size(); ++x)
             picture.At(static_cast<int>(x), y) = ColourOf(row[x]);
-        y++;
+        ++y;
     }
     return picture;
 }
@@ -78,8 +78,8 @@ std::vector<uint8_t> EncodePng(const Picture& picture) {
 
 PictureBounds VisibleBounds(const Picture& picture, int alphaTolerance) {
     PictureBounds bounds{picture.width, picture.height, -1, -1};
-    for (int y = 0; y < picture.height; y++)
-        for (int x = 0; x < picture.width; x++)
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x)
             if (picture.Alpha(x, y) > alphaTolerance) {
                 bounds.left = std::min(bounds.left, x);
                 bounds.top = std::min(bounds.top, y);

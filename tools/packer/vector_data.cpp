@@ -28,7 +28,7 @@ std::vector<Point> Outwards(const std::vector<Point>& corners) {
         return std::polar(1.0f, std::arg(corners[(edge + 1) % count] - corners[edge])) * Point(0, -1);
     };
     std::vector<Point> ways;
-    for (size_t i = 0; i < count; i++) {
+    for (size_t i = 0; i < count; ++i) {
         const Point sum = normal((i + count - 1) % count) + normal(i);
         ways.push_back(sum * 2.0f / std::max(std::norm(sum), 0.1f));
     }
@@ -46,7 +46,7 @@ PictureBounds BoundsOf(const VectorShape& shape) {
 }
 
 bool Covers(const VectorShape& shape, float x, float y) {
-    for (size_t i = 0; i < shape.corners.size(); i++) {
+    for (size_t i = 0; i < shape.corners.size(); ++i) {
         const auto [fromX, fromY] = shape.corners[i];
         const auto [toX, toY] = shape.corners[(i + 1) % shape.corners.size()];
         if ((toX - fromX) * (y - fromY) < (toY - fromY) * (x - fromX)) return false;
@@ -56,7 +56,7 @@ bool Covers(const VectorShape& shape, float x, float y) {
 
 bool IsSeenAt(const std::vector<VectorShape>& frame, float x, float y) {
     int hiddenUpTo = -1;
-    for (int i = 0; i < int(frame.size()); i++) {
+    for (int i = 0; i < int(frame.size()); ++i) {
         const bool covers = Covers(frame[i], x, y);
         if (frame[i].masks > 0 && !covers) hiddenUpTo = std::max(hiddenUpTo, i + frame[i].masks);
         if (frame[i].masks == 0 && covers && i > hiddenUpTo) return true;
@@ -86,7 +86,7 @@ class VectorWriter {
         Words({hasMasks ? frames : 0, width, height});
         for (const auto& frame : sprite.shapes)
             WriteFrame(frame, bounds);
-        for (size_t frame = 0; hasMasks && frame < sprite.shapes.size(); frame++)
+        for (size_t frame = 0; hasMasks && frame < sprite.shapes.size(); ++frame)
             WriteMask(sprite.shapes[frame], width, height);
         return std::move(bytes);
     }
@@ -152,7 +152,7 @@ class VectorWriter {
                     -down * float(box.top + box.bottom) / 2);
         const int stops = int(shape.gradient.size());
         Words({stops});
-        for (int stop = 0; stop < stops; stop++)
+        for (int stop = 0; stop < stops; ++stop)
             Words({stop * 255 / (stops - 1), int32_t(shape.gradient[stop])});
     }
 
@@ -161,18 +161,18 @@ class VectorWriter {
         const std::vector<Point> corners = CornersOf(shape), outwards = Outwards(corners);
         const int count = int(corners.size()), ring = shape.lineWidth > 0 ? count : 0;
         const auto writeEdges = [&] {
-            for (int i = 0; i < count; i++)
+            for (int i = 0; i < count; ++i)
                 Words({i, (i + 1) % count});
             Points(outwards);
         };
         Words({0, 0, ring ? 0 : -1, count, 0, count - 2, 2 * ring, 2 * ring, count, count, ring, ring});
         Points(corners);
-        for (int i = 2; i < count; i++)
+        for (int i = 2; i < count; ++i)
             Words({0, i - 1, i});
-        for (int i = 0; i < ring; i++)
+        for (int i = 0; i < ring; ++i)
             Points({corners[i] + outwards[i] * shape.lineWidth * UNITS});
         if (ring) Points(corners);
-        for (int i = 0; i < ring; i++)
+        for (int i = 0; i < ring; ++i)
             Words({i, (i + 1) % ring, ring + i, ring + i, (i + 1) % ring, ring + (i + 1) % ring});
         writeEdges();
         if (ring) writeEdges();
@@ -183,7 +183,7 @@ class VectorWriter {
         WriteBounds(bounds);
         int depth = 0;
         for (const VectorShape& shape : frame) {
-            depth++;
+            ++depth;
             Words({1, shapeItems[nextShape++], depth, shape.masks > 0 ? depth + shape.masks : 0});
             Words({256, 256, 256, 256, 0, 0, 0, 0}); // the colours stay
             WriteBounds(BoundsOf(shape));
@@ -194,8 +194,8 @@ class VectorWriter {
     void WriteMask(const std::vector<VectorShape>& frame, int width, int height) {
         constexpr uint8_t SOLID = 0x80, LONGEST = 0x7F;
         std::vector<uint8_t> runs;
-        for (int y = 0; y < height; y++)
-            for (int x = 0; x < width; x++) {
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x) {
                 const uint8_t pixel = IsSeenAt(frame, float(x) + 0.5f, float(y) + 0.5f) ? SOLID : 0;
                 if (!runs.empty() && (runs.back() & SOLID) == pixel && (runs.back() & LONGEST) < LONGEST)
                     runs.back()++;

@@ -13,7 +13,7 @@ using namespace WZOpenAL;
 struct SOggChannel {
     // A later request takes the place of an earlier one, but a seek only moves a start that still waits.
     struct Request {
-        enum { none, play, seek, stop } kind = none;
+        enum { NONE, PLAY, SEEK, STOP } kind = NONE;
         OggSource sound;
         bool loop = false;
     };
@@ -74,7 +74,7 @@ void OggStreamThread::Play(int number, OggSource sound, bool loop, float seconds
     SOggChannel& channel = *channels[number];
     for (const ALname buffer : channel.buffers)
         alSetBufferName(buffer, sound.name.c_str());
-    channel.request = {SOggChannel::Request::play, std::move(sound), loop};
+    channel.request = {SOggChannel::Request::PLAY, std::move(sound), loop};
     channel.active = true;
     channel.paused = channel.underWay = false;
     channel.startTime = seconds;
@@ -84,14 +84,14 @@ void OggStreamThread::Play(int number, OggSource sound, bool loop, float seconds
 // Silent at once: a stream that steals the voice gives the source its own gain before the thread comes by.
 void OggStreamThread::Stop(int number) {
     const ScopedLock held(lock);
-    channels[number]->request = {SOggChannel::Request::stop};
+    channels[number]->request = {SOggChannel::Request::STOP};
     alSourceStop(channels[number]->source);
 }
 
 void OggStreamThread::Seek(int number, float seconds) {
     const ScopedLock held(lock);
     SOggChannel& channel = *channels[number];
-    if (channel.request.kind == SOggChannel::Request::none) channel.request.kind = SOggChannel::Request::seek;
+    if (channel.request.kind == SOggChannel::Request::NONE) channel.request.kind = SOggChannel::Request::SEEK;
     channel.startTime = seconds;
     channel.underWay = false;
 }
@@ -144,13 +144,13 @@ void OggStreamThread::Serve(SOggChannel& channel) {
     const float seconds = channel.startTime;
     held.Unlock();
 
-    if (request.kind == SOggChannel::Request::stop) return End(channel);
-    if (request.kind == SOggChannel::Request::play) {
+    if (request.kind == SOggChannel::Request::STOP) return End(channel);
+    if (request.kind == SOggChannel::Request::PLAY) {
         channel.loop = request.loop;
         return Open(channel, request.sound) ? Begin(channel, seconds) : End(channel);
     }
     if (!channel.decoder.IsOpen()) return;
-    request.kind == SOggChannel::Request::seek ? Begin(channel, seconds) : Refill(channel);
+    request.kind == SOggChannel::Request::SEEK ? Begin(channel, seconds) : Refill(channel);
 }
 
 bool OggStreamThread::Open(SOggChannel& channel, const OggSource& sound) {
@@ -229,7 +229,7 @@ void OggStreamThread::Refill(SOggChannel& channel) {
 
 void OggStreamThread::StartSource(SOggChannel& channel) {
     const ScopedLock held(lock);
-    if (channel.request.kind != SOggChannel::Request::none) return; // out of date before it was heard
+    if (channel.request.kind != SOggChannel::Request::NONE) return; // out of date before it was heard
     const LockedContext noMixing;
     channel.underWay = true;
     alSourcePlayWithMask(channel.source, channel.listenerMask);
@@ -247,5 +247,5 @@ void OggStreamThread::End(SOggChannel& channel) {
     Close(channel);
     const ScopedLock held(lock);
     channel.active =
-        channel.request.kind == SOggChannel::Request::play; // the voice has been stolen meanwhile
+        channel.request.kind == SOggChannel::Request::PLAY; // the voice has been stolen meanwhile
 }

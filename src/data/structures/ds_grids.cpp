@@ -118,14 +118,14 @@ void CDS_Grid::ReportOutside(int index, int x, int y) const {
 
 void CDS_Grid::ApplyOp(DsGridOp op, RValue& cell, const RValue& value) {
     const bool anyString = IsString(cell) || IsString(value);
-    if (op == DsGridOp::MULTIPLY) {
+    if (op == DsGridOp::multiply) {
         if (anyString) return;
         const RValue left = cell, right = value; // game code may overwrite either
         const double factor = RValue_GetReal(left);
         Overwrite(cell, RValue::Real(factor * RValue_GetReal(right)));
-    } else if (op == DsGridOp::ADD && IsString(cell) && IsString(value)) {
+    } else if (op == DsGridOp::add && IsString(cell) && IsString(value)) {
         Overwrite(cell, ScopedValue::Owning(RValue::String(RefString_Concat(cell.string, value.string))));
-    } else if (op == DsGridOp::ADD && !anyString && !IsObject(cell) && !IsObject(value)) {
+    } else if (op == DsGridOp::add && !anyString && !IsObject(cell) && !IsObject(value)) {
         Overwrite(cell, RValue::Real(RValue_GetReal(cell) + RValue_GetReal(value)));
     } else {
         Overwrite(cell, value);

@@ -9,7 +9,7 @@
 #include "data/structures/ds_slots.h"
 #include "data/structures/ds_tables.h"
 
-enum class DsGridOp { SET = 1, ADD = 2, MULTIPLY = 3 };
+enum class DsGridOp { set = 1, add = 2, multiply = 3 };
 
 // A rectangle or a disk of cells. What lies outside the grid is left out.
 struct DsGridArea {

@@ -42,12 +42,12 @@ bool GR_D3D_Setup(HostWindow* window, int width, int height, uint32_t flags) {
     height = std::min(height, GameDisplay.backBufferSize.height);
     GameDisplay.renderSize = {width, height};
     bool result = GR_D3D_InitDisplay(window, width, height, flags);
-    GR_SetMatrix(matrixWorld, IdentityMatrix);
+    GR_SetMatrix(MATRIX_WORLD, IDENTITY_MATRIX);
     GR_Texture_ResetTable();
     GameDisplay.whiteTexture = -1; // it went with the table
     RenderStates.SetDefaults();
     GR_ResetGpuState();
-    GR_Clear(0, 1, 0, clearAll);
+    GR_Clear(0, 1, 0, CLEAR_ALL);
     HostSize size = GameDisplay.windowSize;
     GR_SetViewport(0, 0, size.width, size.height);
     GR_Set2DView(0, 0, float(size.width), float(size.height), 0);
@@ -92,7 +92,7 @@ void ReleaseDeviceObjects() {
 } // namespace
 
 bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flags) {
-    bool fullscreen = flags & displayFullscreen;
+    bool fullscreen = flags & DISPLAY_FULLSCREEN;
     GameDisplay.fullscreenWanted = GameDisplay.fullscreenActive = fullscreen;
     if (fullscreen) {
         GameDisplay.savedSize = {width, height};
@@ -102,14 +102,14 @@ bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flag
         GameDisplay.windowSize = GameDisplay.backBufferSize = screen;
     }
     GameDisplay.antialiasLevel = 0;
-    GameDisplay.vsync = flags & displayVsync;
+    GameDisplay.vsync = flags & DISPLAY_VSYNC;
     GameDisplay.window = window;
     GameDisplay.swapChainSize = {width, height};
     GR_D3D_CreateDevice();
     GR_D3D_ResizeSwapChain(window, width, height, flags);
     CreateDeviceObjects();
-    GameDisplay.interpolate = flags & displayInterpolate;
-    GameDisplay.keepAspect = flags & displayKeepAspect;
+    GameDisplay.interpolate = flags & DISPLAY_INTERPOLATE;
+    GameDisplay.keepAspect = flags & DISPLAY_KEEP_ASPECT;
     ProbeMultisampling();
     return true;
 }
@@ -149,7 +149,7 @@ void GR_D3D_ResizeSwapChain(HostWindow* window, int width, int height, uint32_t 
     device->ClearColour(0, {0, 0, 0, 1});
     GR_D3D_ApplyRenderTargets();
     GR_SetViewport(0, 0, width, height);
-    GameDisplay.pendingSize = NoSize;
+    GameDisplay.pendingSize = NO_SIZE;
 }
 
 // --- loss and end -----------------------------------------------------------------------------------------

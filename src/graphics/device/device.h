@@ -14,15 +14,15 @@
 class TextureD3D;
 
 enum DisplayFlag : uint32_t { // as the game's header has them
-    displayFullscreen = 0x1,
-    displayVsync = 0x2,
-    displayInterpolate = 0x8,
-    displayKeepAspect = 0x10,
-    displayResizable = 0x40,
-    displayNoCaption = 0x4000,
+    DISPLAY_FULLSCREEN = 0x1,
+    DISPLAY_VSYNC = 0x2,
+    DISPLAY_INTERPOLATE = 0x8,
+    DISPLAY_KEEP_ASPECT = 0x10,
+    DISPLAY_RESIZABLE = 0x40,
+    DISPLAY_NO_CAPTION = 0x4000,
 };
 
-constexpr HostSize NoSize{-1, -1};
+constexpr HostSize NO_SIZE{-1, -1};
 
 struct DisplayState {
     HostWindow* window = nullptr; // set by whoever creates the window, before graphics starts
@@ -30,11 +30,11 @@ struct DisplayState {
     HostSize windowSize{640, 480};
     HostSize backBufferSize{640, 480}; // also the size of the off-screen target; bounds the render size
     HostSize swapChainSize;
-    HostSize renderSize;           // what the default viewport and 2D view cover
-    HostSize gameSize{640, 480};   // what the runner last chose for the game
-    HostSize pendingSize = NoSize; // asked for, applied by the next reset
-    HostSize savedSize = NoSize;   // of the window, while the game fills the screen
-    HostSize displaySize;          // of the first screen, taken when the device is made
+    HostSize renderSize;            // what the default viewport and 2D view cover
+    HostSize gameSize{640, 480};    // what the runner last chose for the game
+    HostSize pendingSize = NO_SIZE; // asked for, applied by the next reset
+    HostSize savedSize = NO_SIZE;   // of the window, while the game fills the screen
+    HostSize displaySize;           // of the first screen, taken when the device is made
     bool fullscreenWanted = false;
     bool fullscreenActive = false;
     bool vsync = false;
@@ -108,7 +108,7 @@ void Display_SetAntialias(int level); // takes effect at the next display reset
 void Display_SetVsync(bool on);
 
 // --- drawing ---
-enum ClearFlag : int { clearColour = 1, clearDepth = 2, clearStencil = 4, clearAll = 7 };
+enum ClearFlag : int { CLEAR_COLOUR = 1, CLEAR_DEPTH = 2, CLEAR_STENCIL = 4, CLEAR_ALL = 7 };
 void GR_Clear(uint32_t colour, float depth, int stencil, int flags);
 uint32_t GR_GetPixel(int x, int y); // of what is drawn into; 0 outside
 bool GR_ShadersSupported();

@@ -32,14 +32,14 @@ struct StateBlock {
     float fogStart = 0, fogEnd = 1;
     bool alphaTest = false;
     int alphaReference = 0;
-    std::array<std::array<int32_t, SamplerStateCount - 1>, SamplerStages> samplers{};
+    std::array<std::array<int32_t, SAMPLER_STATE_COUNT - 1>, SAMPLER_STAGES> samplers{};
 };
 
 StateBlock block, savedBlock;
 uint32_t dirty = ~0u;
 
-constexpr uint32_t groupAllState = groupBlend | groupDepthStencil | groupRaster | groupAllSamplers |
-                                   groupPixelConstants | groupFogAndLighting;
+constexpr uint32_t GROUP_ALL_STATE = GROUP_BLEND | GROUP_DEPTH_STENCIL | GROUP_RASTER | GROUP_ALL_SAMPLERS |
+                                     GROUP_PIXEL_CONSTANTS | GROUP_FOG_AND_LIGHTING;
 
 // --- what the device is told ------------------------------------------------------------------------------
 
@@ -112,16 +112,16 @@ void SendRaster(GpuDevice& device) {
 
 void SendSampler(GpuDevice& device, int stage) {
     const auto& values = block.samplers[size_t(stage)];
-    device.SetSamplerState(stage, {.linearMin = values[ssMinFilter] == 1,
-                                   .linearMag = values[ssMagFilter] == 1,
-                                   .linearMip = values[ssMipFilter] == 1,
-                                   .anisotropic = values[ssMipFilter] == 2,
-                                   .clampU = values[ssAddressU] != 0,
-                                   .clampV = values[ssAddressV] != 0,
-                                   .lodBias = std::bit_cast<float>(values[ssMipBias]),
-                                   .lowestLod = std::bit_cast<float>(values[ssLowestMip]),
-                                   .highestLod = std::bit_cast<float>(values[ssHighestMip]),
-                                   .largestAnisotropy = values[ssMaxAnisotropy]});
+    device.SetSamplerState(stage, {.linearMin = values[SS_MIN_FILTER] == 1,
+                                   .linearMag = values[SS_MAG_FILTER] == 1,
+                                   .linearMip = values[SS_MIP_FILTER] == 1,
+                                   .anisotropic = values[SS_MIP_FILTER] == 2,
+                                   .clampU = values[SS_ADDRESS_U] != 0,
+                                   .clampV = values[SS_ADDRESS_V] != 0,
+                                   .lodBias = std::bit_cast<float>(values[SS_MIP_BIAS]),
+                                   .lowestLod = std::bit_cast<float>(values[SS_LOWEST_MIP]),
+                                   .highestLod = std::bit_cast<float>(values[SS_HIGHEST_MIP]),
+                                   .largestAnisotropy = values[SS_MAX_ANISOTROPY]});
 }
 
 // --- constants of the built-in shaders --------------------------------------------------------------------
@@ -147,8 +147,8 @@ struct LightConstants {
         float colour[4];
     };
     float ambient[4];
-    Light directional[LightCount];
-    Light point[LightCount];
+    Light directional[LIGHT_COUNT];
+    Light point[LIGHT_COUNT];
 };
 static_assert(sizeof(FogAndLightingConstants) == 16 && sizeof(PixelConstants) == 32 &&
               sizeof(LightConstants) == 528);
@@ -159,10 +159,10 @@ struct ConstantBuffer {
     int slot;
     GpuBuffer buffer = GpuBuffer::none;
 };
-ConstantBuffer matrixConstants{groupMatrices, GpuStage::vertex, 0};
-ConstantBuffer fogAndLightingConstants{groupFogAndLighting, GpuStage::vertex, 1};
-ConstantBuffer lightConstants{groupLights, GpuStage::vertex, 2};
-ConstantBuffer pixelConstants{groupPixelConstants, GpuStage::pixel, 0};
+ConstantBuffer matrixConstants{GROUP_MATRICES, GpuStage::vertex, 0};
+ConstantBuffer fogAndLightingConstants{GROUP_FOG_AND_LIGHTING, GpuStage::vertex, 1};
+ConstantBuffer lightConstants{GROUP_LIGHTS, GpuStage::vertex, 2};
+ConstantBuffer pixelConstants{GROUP_PIXEL_CONSTANTS, GpuStage::pixel, 0};
 
 template<typename Constants> void Send(GpuDevice& device, ConstantBuffer& place, const Constants& constants) {
     if (place.buffer == GpuBuffer::none) {
@@ -175,13 +175,13 @@ template<typename Constants> void Send(GpuDevice& device, ConstantBuffer& place,
 }
 
 LightConstants CollectLights() {
-    constexpr LightConstants::Light Unlit = {{0, 1, 0}, 1, {0, 0, 0, 0}};
+    constexpr LightConstants::Light UNLIT = {{0, 1, 0}, 1, {0, 0, 0, 0}};
     LightConstants constants;
     const DeviceLighting& lighting = GR_Lights();
     std::copy(lighting.ambient.begin(), lighting.ambient.end(), constants.ambient);
-    for (size_t i = 0; i < LightCount; i++) {
+    for (size_t i = 0; i < LIGHT_COUNT; ++i) {
         const DeviceLight& light = lighting.lights[i];
-        constants.directional[i] = constants.point[i] = Unlit;
+        constants.directional[i] = constants.point[i] = UNLIT;
         if (!light.enabled) continue;
         LightConstants::Light& entry = light.kind == 0 ? constants.directional[i] : constants.point[i];
         std::copy(light.vector.begin(), light.vector.end(), entry.vector);
@@ -193,22 +193,23 @@ LightConstants CollectLights() {
 
 // Corners are rounded to a 256th of a pixel, so half of that always reaches the right texel. A smooth filter
 // needs none, and would mix a trace of the neighbour in.
-float TexelNudge() { return block.samplers[0][ssMagFilter] == 1 ? 0 : 1.0f / 512; }
+float TexelNudge() { return block.samplers[0][SS_MAG_FILTER] == 1 ? 0 : 1.0f / 512; }
 
 void SendConstants(GpuDevice& device) {
-    if (dirty & groupMatrices) {
+    if (dirty & GROUP_MATRICES) {
         const auto& all = GR_AllMatrices();
         Send(device, matrixConstants,
-             std::array<Matrix, 3>{all[matrixWorld], all[matrixWorldView], all[matrixWorldViewProjection]});
+             std::array<Matrix, 3>{all[MATRIX_WORLD], all[MATRIX_WORLD_VIEW],
+                                   all[MATRIX_WORLD_VIEW_PROJECTION]});
     }
-    if (dirty & groupFogAndLighting) {
+    if (dirty & GROUP_FOG_AND_LIGHTING) {
         bool range = block.fogEnd > block.fogStart;
         Send(device, fogAndLightingConstants,
              FogAndLightingConstants{block.lighting, block.fog, block.fogStart,
                                      range ? 1 / (block.fogEnd - block.fogStart) : 1.0f});
     }
-    if (dirty & groupLights) Send(device, lightConstants, CollectLights());
-    if (dirty & groupPixelConstants) {
+    if (dirty & GROUP_LIGHTS) Send(device, lightConstants, CollectLights());
+    if (dirty & GROUP_PIXEL_CONSTANTS) {
         std::array<float, 4> fog = Colour_ToFloats(block.fogColour);
         Send(device, pixelConstants,
              PixelConstants{block.fog, fog[0], fog[1], fog[2], block.alphaTest,
@@ -226,13 +227,13 @@ void StateManager_Apply(bool builtin) {
     if (!dirty || !GR_HasDevice()) return;
     GpuDevice& device = *GR_Device();
     if (builtin) SendConstants(device);
-    if (dirty & groupBlend) SendBlend(device);
-    if (dirty & groupDepthStencil) SendDepthStencil(device);
-    if (dirty & groupRaster) SendRaster(device);
-    if (dirty & groupAllSamplers)
-        for (int stage = 0; stage < SamplerStages; stage++)
-            if (dirty & uint32_t(groupSampler0) << stage) SendSampler(device, stage);
-    dirty = builtin ? 0 : dirty & groupAllConstants;
+    if (dirty & GROUP_BLEND) SendBlend(device);
+    if (dirty & GROUP_DEPTH_STENCIL) SendDepthStencil(device);
+    if (dirty & GROUP_RASTER) SendRaster(device);
+    if (dirty & GROUP_ALL_SAMPLERS)
+        for (int stage = 0; stage < SAMPLER_STAGES; ++stage)
+            if (dirty & uint32_t(GROUP_SAMPLER0) << stage) SendSampler(device, stage);
+    dirty = builtin ? 0 : dirty & GROUP_ALL_CONSTANTS;
 }
 
 void StateManager_ReleaseAll() {
@@ -250,126 +251,126 @@ void StateManager_ReleaseAll() {
 void RenderState_Apply(int state, int value) {
     bool on = value != 0;
     switch (state) {
-    case rsDepthTest:
+    case RS_DEPTH_TEST:
         block.depthTest = on;
         if (!LayersEnabled) block.depthWrite = on;
         break;
-    case rsFillMode:
+    case RS_FILL_MODE:
         block.fillMode = value;
         break;
-    case rsDepthWrite:
+    case RS_DEPTH_WRITE:
         block.depthWrite = on;
         break;
-    case rsAlphaTest:
+    case RS_ALPHA_TEST:
         block.alphaTest = on;
         break;
-    case rsSourceBlend:
+    case RS_SOURCE_BLEND:
         block.sourceBlend = value;
         break;
-    case rsDestinationBlend:
+    case RS_DESTINATION_BLEND:
         block.destinationBlend = value;
         break;
-    case rsCullMode:
+    case RS_CULL_MODE:
         block.cullMode = value;
         break;
-    case rsDepthCompare:
+    case RS_DEPTH_COMPARE:
         block.depthCompare = value;
         break;
-    case rsAlphaReference:
+    case RS_ALPHA_REFERENCE:
         block.alphaReference = value;
         break;
-    case rsBlend:
+    case RS_BLEND:
         block.blend = on;
         break;
-    case rsFog:
+    case RS_FOG:
         block.fog = on;
         break;
-    case rsFogColour:
+    case RS_FOG_COLOUR:
         block.fogColour = uint32_t(value);
         break;
-    case rsFogStart:
+    case RS_FOG_START:
         block.fogStart = std::bit_cast<float>(value);
         break;
-    case rsFogEnd:
+    case RS_FOG_END:
         block.fogEnd = std::bit_cast<float>(value);
         break;
-    case rsLighting:
+    case RS_LIGHTING:
         block.lighting = on;
         break;
-    case rsColourMask:
+    case RS_COLOUR_MASK:
         block.colourMask = value;
         break;
-    case rsStencilTest:
+    case RS_STENCIL_TEST:
         block.stencilTest = on;
         break;
-    case rsStencilFail:
+    case RS_STENCIL_FAIL:
         block.stencilFail = value;
         break;
-    case rsStencilDepthFail:
+    case RS_STENCIL_DEPTH_FAIL:
         block.stencilDepthFail = value;
         break;
-    case rsStencilPass:
+    case RS_STENCIL_PASS:
         block.stencilPass = value;
         break;
-    case rsStencilCompare:
+    case RS_STENCIL_COMPARE:
         block.stencilCompare = value;
         break;
-    case rsStencilReference:
+    case RS_STENCIL_REFERENCE:
         block.stencilReference = value;
         break;
-    case rsStencilReadMask:
+    case RS_STENCIL_READ_MASK:
         block.stencilReadMask = value;
         break;
-    case rsStencilWriteMask:
+    case RS_STENCIL_WRITE_MASK:
         block.stencilWriteMask = value;
         break;
-    case rsSourceBlendAlpha:
+    case RS_SOURCE_BLEND_ALPHA:
         block.sourceBlendAlpha = value;
         break;
-    case rsDestinationBlendAlpha:
+    case RS_DESTINATION_BLEND_ALPHA:
         block.destinationBlendAlpha = value;
         break;
     default:
         return;
     }
     switch (state) {
-    case rsFillMode:
-    case rsCullMode:
-        dirty |= groupRaster;
+    case RS_FILL_MODE:
+    case RS_CULL_MODE:
+        dirty |= GROUP_RASTER;
         break;
-    case rsAlphaTest:
-    case rsAlphaReference:
-    case rsFogColour:
-        dirty |= groupPixelConstants;
+    case RS_ALPHA_TEST:
+    case RS_ALPHA_REFERENCE:
+    case RS_FOG_COLOUR:
+        dirty |= GROUP_PIXEL_CONSTANTS;
         break;
-    case rsFog:
-        dirty |= groupPixelConstants | groupFogAndLighting;
+    case RS_FOG:
+        dirty |= GROUP_PIXEL_CONSTANTS | GROUP_FOG_AND_LIGHTING;
         break;
-    case rsFogStart:
-    case rsFogEnd:
-    case rsLighting:
-        dirty |= groupFogAndLighting;
+    case RS_FOG_START:
+    case RS_FOG_END:
+    case RS_LIGHTING:
+        dirty |= GROUP_FOG_AND_LIGHTING;
         break;
-    case rsSourceBlend:
-    case rsDestinationBlend:
-    case rsSourceBlendAlpha:
-    case rsDestinationBlendAlpha:
-    case rsBlend:
-    case rsColourMask:
-        dirty |= groupBlend;
+    case RS_SOURCE_BLEND:
+    case RS_DESTINATION_BLEND:
+    case RS_SOURCE_BLEND_ALPHA:
+    case RS_DESTINATION_BLEND_ALPHA:
+    case RS_BLEND:
+    case RS_COLOUR_MASK:
+        dirty |= GROUP_BLEND;
         break;
     default:
-        dirty |= groupDepthStencil;
+        dirty |= GROUP_DEPTH_STENCIL;
         break;
     }
 }
 
 void SamplerState_Apply(int stage, int kind, int value) {
-    if (stage < 0 || stage >= SamplerStages || kind < 0 || kind >= ssMipEnable) return;
+    if (stage < 0 || stage >= SAMPLER_STAGES || kind < 0 || kind >= SS_MIP_ENABLE) return;
     block.samplers[size_t(stage)][size_t(kind)] = value;
-    if (stage == 0 && kind == ssMagFilter) dirty |= groupPixelConstants;
+    if (stage == 0 && kind == SS_MAG_FILTER) dirty |= GROUP_PIXEL_CONSTANTS;
     // A stage without a texture gets its sampler when a texture is bound to it.
-    if (GR_D3D_GetBoundTexture(stage)) dirty |= uint32_t(groupSampler0) << stage;
+    if (GR_D3D_GetBoundTexture(stage)) dirty |= uint32_t(GROUP_SAMPLER0) << stage;
 }
 
 void RenderState_SetDefaults() {
@@ -380,14 +381,14 @@ void RenderState_SetDefaults() {
     block.blend = false;
     block.depthTest = true;
     block.fillMode = 3;
-    dirty |= groupAllState;
+    dirty |= GROUP_ALL_STATE;
 }
 
 void RenderState_SaveBlock() { savedBlock = block; }
 
 void RenderState_RestoreBlock() {
     block = savedBlock;
-    dirty |= groupAllState;
+    dirty |= GROUP_ALL_STATE;
 }
 
 bool RenderState_IsLit() { return block.lighting; }

@@ -7,16 +7,16 @@
 #include <cstdint>
 
 enum StateGroup : uint32_t {
-    groupMatrices = 0x1,
-    groupBlend = 0x2,
-    groupDepthStencil = 0x4,
-    groupRaster = 0x8,
-    groupSampler0 = 0x10, // shifted by the stage
-    groupAllSamplers = 0xFF0,
-    groupPixelConstants = 0x1000,
-    groupFogAndLighting = 0x2000,
-    groupLights = 0x4000,
-    groupAllConstants = groupMatrices | groupPixelConstants | groupFogAndLighting | groupLights,
+    GROUP_MATRICES = 0x1,
+    GROUP_BLEND = 0x2,
+    GROUP_DEPTH_STENCIL = 0x4,
+    GROUP_RASTER = 0x8,
+    GROUP_SAMPLER0 = 0x10, // shifted by the stage
+    GROUP_ALL_SAMPLERS = 0xFF0,
+    GROUP_PIXEL_CONSTANTS = 0x1000,
+    GROUP_FOG_AND_LIGHTING = 0x2000,
+    GROUP_LIGHTS = 0x4000,
+    GROUP_ALL_CONSTANTS = GROUP_MATRICES | GROUP_PIXEL_CONSTANTS | GROUP_FOG_AND_LIGHTING | GROUP_LIGHTS,
 };
 
 void StateManager_MarkDirty(uint32_t groups);

@@ -15,8 +15,8 @@
 namespace {
 
 HostWindowStyle WindowStyle(bool fullscreen) {
-    return {.caption = !(GameDisplay.flags & displayNoCaption),
-            .resizable = (GameDisplay.flags & displayResizable) != 0,
+    return {.caption = !(GameDisplay.flags & DISPLAY_NO_CAPTION),
+            .resizable = (GameDisplay.flags & DISPLAY_RESIZABLE) != 0,
             .fullScreen = fullscreen};
 }
 
@@ -32,13 +32,13 @@ void PlaceInMiddle(HostSize size) {
 void ResizeToScreen() {
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
     GameDisplay.windowSize = GameDisplay.backBufferSize = Host_ScreenSize();
-    if (GameDisplay.pendingSize != NoSize) GameDisplay.gameSize = GameDisplay.pendingSize;
+    if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.pendingSize;
     if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }
 
 void ResizeWindowed() {
     Runner_ResendWindowIcons();
-    if (GameDisplay.pendingSize != NoSize)
+    if (GameDisplay.pendingSize != NO_SIZE)
         GameDisplay.gameSize = GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.pendingSize;
     if (GameDisplay.skipReposition) return;
     OutputConsole.Output("Resizing window...\n");
@@ -52,7 +52,7 @@ void ResizeWindowed() {
 bool GR_CheckDisplayReset() {
     GR_Surface_FreeAll();
     GR_ResizeWindow();
-    GR_Clear(0, 1, 0, clearAll);
+    GR_Clear(0, 1, 0, CLEAR_ALL);
     if (LayersEnabled)
         RenderStates.ApplyAll();
     else
@@ -62,13 +62,13 @@ bool GR_CheckDisplayReset() {
 
 bool GR_ResizeWindow() {
     GamePacing.sleepFallback = false;
-    if (!GameDisplay.fullscreenWanted && GameDisplay.savedSize != NoSize) {
-        if (GameDisplay.pendingSize == NoSize) GameDisplay.pendingSize = GameDisplay.savedSize;
-        GameDisplay.savedSize = NoSize;
+    if (!GameDisplay.fullscreenWanted && GameDisplay.savedSize != NO_SIZE) {
+        if (GameDisplay.pendingSize == NO_SIZE) GameDisplay.pendingSize = GameDisplay.savedSize;
+        GameDisplay.savedSize = NO_SIZE;
         Host_SetWindowStyle(GameDisplay.window, WindowStyle(false));
     }
     // The recorded size: the window itself has had the new one since the frames before the reset.
-    if (GameDisplay.pendingSize == NoSize || GameDisplay.pendingSize == GameDisplay.windowSize)
+    if (GameDisplay.pendingSize == NO_SIZE || GameDisplay.pendingSize == GameDisplay.windowSize)
         GameDisplay.skipReposition = true;
     if (GameDisplay.fullscreenWanted)
         ResizeToScreen();
@@ -79,8 +79,8 @@ bool GR_ResizeWindow() {
     GameDisplay.skipReposition = false;
     GR_D3D_ResetDisplayTarget();
     GR_SetRenderSize(size.width, size.height);
-    GR_Clear(0, 1, 0, clearAll);
-    GameDisplay.pendingSize = NoSize;
+    GR_Clear(0, 1, 0, CLEAR_ALL);
+    GameDisplay.pendingSize = NO_SIZE;
     return true;
 }
 
@@ -88,7 +88,7 @@ void GR_ApplyPendingWindowSize() { Window_ApplyPendingSize(); }
 
 void Window_ApplyPendingSize() {
     HostSize size = GameDisplay.pendingSize;
-    if (GameDisplay.fullscreenWanted || size == NoSize || !GameDisplay.window) return;
+    if (GameDisplay.fullscreenWanted || size == NO_SIZE || !GameDisplay.window) return;
     if (Host_GetWindowSize(GameDisplay.window) != size) Host_SetWindowSize(GameDisplay.window, size);
     GR_SetRenderSize(size.width, size.height);
 }

@@ -24,11 +24,11 @@ class WaitHistory {
         double late = 1.1 * period;
         size_t next = (head + 1) % waits.size();
         if (next == tail) {
-            if (double(waits[tail]) > late) lateCount--;
+            if (double(waits[tail]) > late) --lateCount;
             tail = (tail + 1) % waits.size();
         }
         waits[head] = duration;
-        if (double(duration) > late) lateCount++;
+        if (double(duration) > late) ++lateCount;
         head = next;
         return lateCount < 10;
     }
@@ -90,8 +90,8 @@ void ShowWindowFirst() {
     GameDisplay.firstPresent = false;
     Host_ShowWindow(GameDisplay.window);
     // A window manager needs a few turns to put its frame around the window.
-    int turns = GameDisplay.flags & displayNoCaption ? 1 : 10;
-    for (int i = 0; i < turns; i++)
+    int turns = GameDisplay.flags & DISPLAY_NO_CAPTION ? 1 : 10;
+    for (int i = 0; i < turns; ++i)
         Runner_ProcessMessages();
 }
 

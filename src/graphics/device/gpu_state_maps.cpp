@@ -18,30 +18,30 @@ struct StateKey {
     bool decimal = false; // stored as float bits
 };
 
-constexpr StateKey RenderKeys[] = {{"ztestenable", rsDepthTest},
-                                   {"zwriteenable", rsDepthWrite},
-                                   {"alphatestenable", rsAlphaTest},
-                                   {"srcblend", rsSourceBlend},
-                                   {"destblend", rsDestinationBlend},
-                                   {"cullmode", rsCullMode},
-                                   {"zfunc", rsDepthCompare},
-                                   {"alphatestref", rsAlphaReference},
-                                   {"alphatestfunc", rsAlphaCompare},
-                                   {"blendenable", rsBlend},
-                                   {"fogenable", rsFog},
-                                   {"fogcolor", rsFogColour},
-                                   {"fogstart", rsFogStart, true},
-                                   {"fogend", rsFogEnd, true},
-                                   {"colorwriteenable", rsColourMask},
-                                   {"sepalphaenable", rsSeparateAlpha},
-                                   {"srcblendalpha", rsSourceBlendAlpha},
-                                   {"destblendalpha", rsDestinationBlendAlpha}};
+constexpr StateKey RENDER_KEYS[] = {{"ztestenable", RS_DEPTH_TEST},
+                                    {"zwriteenable", RS_DEPTH_WRITE},
+                                    {"alphatestenable", RS_ALPHA_TEST},
+                                    {"srcblend", RS_SOURCE_BLEND},
+                                    {"destblend", RS_DESTINATION_BLEND},
+                                    {"cullmode", RS_CULL_MODE},
+                                    {"zfunc", RS_DEPTH_COMPARE},
+                                    {"alphatestref", RS_ALPHA_REFERENCE},
+                                    {"alphatestfunc", RS_ALPHA_COMPARE},
+                                    {"blendenable", RS_BLEND},
+                                    {"fogenable", RS_FOG},
+                                    {"fogcolor", RS_FOG_COLOUR},
+                                    {"fogstart", RS_FOG_START, true},
+                                    {"fogend", RS_FOG_END, true},
+                                    {"colorwriteenable", RS_COLOUR_MASK},
+                                    {"sepalphaenable", RS_SEPARATE_ALPHA},
+                                    {"srcblendalpha", RS_SOURCE_BLEND_ALPHA},
+                                    {"destblendalpha", RS_DESTINATION_BLEND_ALPHA}};
 
-constexpr StateKey SamplerKeys[] = {{"magfilter", ssMagFilter},     {"minfilter", ssMinFilter},
-                                    {"addressu", ssAddressU},       {"addressv", ssAddressV},
-                                    {"mipfilter", ssMipFilter},     {"mipmip", ssLowestMip, true},
-                                    {"maxmip", ssHighestMip, true}, {"mipbias", ssMipBias, true},
-                                    {"maxaniso", ssMaxAnisotropy},  {"mipenable", ssMipEnable}};
+constexpr StateKey SAMPLER_KEYS[] = {{"magfilter", SS_MAG_FILTER},     {"minfilter", SS_MIN_FILTER},
+                                     {"addressu", SS_ADDRESS_U},       {"addressv", SS_ADDRESS_V},
+                                     {"mipfilter", SS_MIP_FILTER},     {"mipmip", SS_LOWEST_MIP, true},
+                                     {"maxmip", SS_HIGHEST_MIP, true}, {"mipbias", SS_MIP_BIAS, true},
+                                     {"maxaniso", SS_MAX_ANISOTROPY},  {"mipenable", SS_MIP_ENABLE}};
 
 double ToNumber(const StateKey& key, int32_t value) {
     return key.decimal ? double(std::bit_cast<float>(value)) : value;
@@ -52,9 +52,9 @@ int32_t FromValue(const StateKey& key, const RValue& value) {
 }
 
 void SetByName(std::string_view name, const RValue& value) {
-    for (const StateKey& key : RenderKeys)
+    for (const StateKey& key : RENDER_KEYS)
         if (name == key.name) return RenderStates.SetRenderState(key.state, FromValue(key, value));
-    for (const StateKey& key : SamplerKeys) {
+    for (const StateKey& key : SAMPLER_KEYS) {
         if (!name.starts_with(key.name)) continue;
         int stage = std::atoi(std::string(name.substr(std::string_view(key.name).size())).c_str());
         return RenderStates.SetSamplerState(stage, key.state, FromValue(key, value));
@@ -67,10 +67,10 @@ int GpuState_ToMap() {
     ScopedLock lock(DsMutex);
     int id = DsMap_Create();
     CDS_Map* map = DsMap_Get(id);
-    for (const StateKey& key : RenderKeys)
+    for (const StateKey& key : RENDER_KEYS)
         map->AddCStr(key.name, ToNumber(key, RenderStates.GetRenderState(key.state)), nullptr);
-    for (const StateKey& key : SamplerKeys)
-        for (int stage = 0; stage < SamplerStages; stage++)
+    for (const StateKey& key : SAMPLER_KEYS)
+        for (int stage = 0; stage < SAMPLER_STAGES; ++stage)
             map->AddCStr((key.name + std::to_string(stage)).c_str(),
                          ToNumber(key, RenderStates.GetSamplerState(stage, key.state)), nullptr);
     return id;

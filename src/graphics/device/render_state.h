@@ -8,51 +8,51 @@
 #include <vector>
 
 enum RenderState : int {
-    rsDepthTest = 1,
-    rsFillMode = 2, // 1 or 2 wireframe
-    rsDepthWrite = 4,
-    rsAlphaTest = 5,
-    rsSourceBlend = 6,
-    rsDestinationBlend = 7,
-    rsCullMode = 8, // 1 front, 2 back; clockwise is front
-    rsDepthCompare = 9,
-    rsAlphaReference = 10,
-    rsAlphaCompare = 11, // kept for game code, the test itself is always "greater"
-    rsBlend = 12,
-    rsFog = 13,
-    rsFogColour = 15,
-    rsFogStart = 17, // float bits
-    rsFogEnd = 18,   // float bits
-    rsLighting = 21,
-    rsColourMask = 24, // bits red, green, blue, alpha
-    rsStencilTest = 25,
-    rsStencilFail = 26,
-    rsStencilDepthFail = 27,
-    rsStencilPass = 28,
-    rsStencilCompare = 29,
-    rsStencilReference = 30,
-    rsStencilReadMask = 31,
-    rsStencilWriteMask = 32,
-    rsSeparateAlpha = 33, // kept for game code, alpha always has its own factors
-    rsSourceBlendAlpha = 34,
-    rsDestinationBlendAlpha = 35,
+    RS_DEPTH_TEST = 1,
+    RS_FILL_MODE = 2, // 1 or 2 wireframe
+    RS_DEPTH_WRITE = 4,
+    RS_ALPHA_TEST = 5,
+    RS_SOURCE_BLEND = 6,
+    RS_DESTINATION_BLEND = 7,
+    RS_CULL_MODE = 8, // 1 front, 2 back; clockwise is front
+    RS_DEPTH_COMPARE = 9,
+    RS_ALPHA_REFERENCE = 10,
+    RS_ALPHA_COMPARE = 11, // kept for game code, the test itself is always "greater"
+    RS_BLEND = 12,
+    RS_FOG = 13,
+    RS_FOG_COLOUR = 15,
+    RS_FOG_START = 17, // float bits
+    RS_FOG_END = 18,   // float bits
+    RS_LIGHTING = 21,
+    RS_COLOUR_MASK = 24, // bits red, green, blue, alpha
+    RS_STENCIL_TEST = 25,
+    RS_STENCIL_FAIL = 26,
+    RS_STENCIL_DEPTH_FAIL = 27,
+    RS_STENCIL_PASS = 28,
+    RS_STENCIL_COMPARE = 29,
+    RS_STENCIL_REFERENCE = 30,
+    RS_STENCIL_READ_MASK = 31,
+    RS_STENCIL_WRITE_MASK = 32,
+    RS_SEPARATE_ALPHA = 33, // kept for game code, alpha always has its own factors
+    RS_SOURCE_BLEND_ALPHA = 34,
+    RS_DESTINATION_BLEND_ALPHA = 35,
 };
-constexpr int RenderStateCount = 36;
+constexpr int RENDER_STATE_COUNT = 36;
 
 enum SamplerState : int {
-    ssMagFilter,
-    ssMinFilter,
-    ssAddressU, // 0 repeat, else clamp
-    ssAddressV,
-    ssMipFilter,  // 0 point, 1 linear, 2 anisotropic
-    ssLowestMip,  // float bits
-    ssHighestMip, // float bits
-    ssMipBias,    // float bits
-    ssMaxAnisotropy,
-    ssMipEnable, // 0 off, 1 on, 2 for textures marked for it
+    SS_MAG_FILTER,
+    SS_MIN_FILTER,
+    SS_ADDRESS_U, // 0 repeat, else clamp
+    SS_ADDRESS_V,
+    SS_MIP_FILTER,  // 0 point, 1 linear, 2 anisotropic
+    SS_LOWEST_MIP,  // float bits
+    SS_HIGHEST_MIP, // float bits
+    SS_MIP_BIAS,    // float bits
+    SS_MAX_ANISOTROPY,
+    SS_MIP_ENABLE, // 0 off, 1 on, 2 for textures marked for it
 };
-constexpr int SamplerStateCount = 10;
-constexpr int SamplerStages = 8;
+constexpr int SAMPLER_STATE_COUNT = 10;
+constexpr int SAMPLER_STAGES = 8;
 
 class RenderStateManager {
   public:
@@ -71,12 +71,12 @@ class RenderStateManager {
     void PopState();
 
     // The values of states 1 to 35, for the debugger.
-    std::array<int32_t, RenderStateCount - 1> DebugState() const;
+    std::array<int32_t, RENDER_STATE_COUNT - 1> DebugState() const;
 
   private:
     struct Values {
-        std::array<int32_t, RenderStateCount> render{};
-        std::array<int32_t, SamplerStages * SamplerStateCount> sampler{};
+        std::array<int32_t, RENDER_STATE_COUNT> render{};
+        std::array<int32_t, SAMPLER_STAGES * SAMPLER_STATE_COUNT> sampler{};
     };
     void UpdateAnyDirty();
 

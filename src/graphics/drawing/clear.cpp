@@ -15,26 +15,26 @@ namespace {
 // How the states must stand for a rectangle that only fills. They bypass the game's own, which come back with
 // the saved block.
 void SetClearStates(int flags) {
-    bool depth = flags & clearDepth;
-    RenderState_Apply(rsCullMode, 0);
-    RenderState_Apply(rsFillMode, 3);
-    RenderState_Apply(rsAlphaTest, 0);
-    RenderState_Apply(rsFog, 0);
-    RenderState_Apply(rsBlend, 0);
-    RenderState_Apply(rsColourMask, flags & clearColour ? 15 : 0);
-    RenderState_Apply(rsDepthTest, depth);
-    RenderState_Apply(rsDepthWrite, depth);
-    RenderState_Apply(rsDepthCompare, int(GpuCompare::always));
-    RenderState_Apply(rsStencilTest, depth);
-    RenderState_Apply(rsStencilCompare, int(GpuCompare::always));
-    for (RenderState action : {rsStencilFail, rsStencilDepthFail, rsStencilPass})
+    bool depth = flags & CLEAR_DEPTH;
+    RenderState_Apply(RS_CULL_MODE, 0);
+    RenderState_Apply(RS_FILL_MODE, 3);
+    RenderState_Apply(RS_ALPHA_TEST, 0);
+    RenderState_Apply(RS_FOG, 0);
+    RenderState_Apply(RS_BLEND, 0);
+    RenderState_Apply(RS_COLOUR_MASK, flags & CLEAR_COLOUR ? 15 : 0);
+    RenderState_Apply(RS_DEPTH_TEST, depth);
+    RenderState_Apply(RS_DEPTH_WRITE, depth);
+    RenderState_Apply(RS_DEPTH_COMPARE, int(GpuCompare::always));
+    RenderState_Apply(RS_STENCIL_TEST, depth);
+    RenderState_Apply(RS_STENCIL_COMPARE, int(GpuCompare::always));
+    for (RenderState action : {RS_STENCIL_FAIL, RS_STENCIL_DEPTH_FAIL, RS_STENCIL_PASS})
         RenderState_Apply(action, int(GpuStencilAction::zero));
-    RenderState_Apply(rsStencilWriteMask, 0xFF);
+    RenderState_Apply(RS_STENCIL_WRITE_MASK, 0xFF);
 }
 
 void FillViewport(uint32_t colour, float depth) {
     auto corners = static_cast<ColourVertex*>(
-        VertexBuilder_Alloc(triangleStrip, GR_GetDefaultTexture(), formatColour, 4));
+        VertexBuilder_Alloc(TRIANGLE_STRIP, GR_GetDefaultTexture(), FORMAT_COLOUR, 4));
     corners[0] = {-1, -1, depth, colour};
     corners[1] = {-1, 1, depth, colour};
     corners[2] = {1, -1, depth, colour};
@@ -45,10 +45,10 @@ void FillViewport(uint32_t colour, float depth) {
 // The fill writes to the first target only, so the others take its place in turn.
 void FillEachTarget(const RenderTargetSet& targets, uint32_t colour, float depth) {
     FillViewport(colour, depth);
-    for (int slot = 1; slot < GpuColourTargets; slot++) {
+    for (int slot = 1; slot < GPU_COLOUR_TARGETS; ++slot) {
         TextureD3D* target = targets.colour[size_t(slot)];
         if (!target || !GR_D3D_PushRenderTargets()) continue;
-        for (int other = 1; other < GpuColourTargets; other++)
+        for (int other = 1; other < GPU_COLOUR_TARGETS; ++other)
             GR_D3D_SetRenderTarget(other, nullptr);
         GR_D3D_SetRenderTarget(0, target);
         FillViewport(colour, depth);
@@ -57,12 +57,12 @@ void FillEachTarget(const RenderTargetSet& targets, uint32_t colour, float depth
 }
 
 void ClearViewport(const RenderTargetSet& targets, uint32_t colour, float depth, int flags) {
-    const Matrix world = GR_GetMatrix(matrixWorld), view = GR_GetMatrix(matrixView);
-    const Matrix projection = GR_GetMatrix(matrixProjection);
+    const Matrix world = GR_GetMatrix(MATRIX_WORLD), view = GR_GetMatrix(MATRIX_VIEW);
+    const Matrix projection = GR_GetMatrix(MATRIX_PROJECTION);
     CShader* shader = Shader_GetCurrent();
     Shader_SetCurrent(nullptr);
     Shader_ApplyPending();
-    GR_SetMatrices(&IdentityMatrix, &IdentityMatrix, &IdentityMatrix);
+    GR_SetMatrices(&IDENTITY_MATRIX, &IDENTITY_MATRIX, &IDENTITY_MATRIX);
     RenderState_SaveBlock();
     SetClearStates(flags);
 
@@ -86,11 +86,11 @@ void GR_Clear(uint32_t colour, float depth, int, int flags) {
         return ClearViewport(targets, colour, depth, flags);
 
     GpuDevice& device = *GR_Device();
-    if (flags & clearColour)
-        for (int slot = 0; slot < GpuColourTargets; slot++)
+    if (flags & CLEAR_COLOUR)
+        for (int slot = 0; slot < GPU_COLOUR_TARGETS; ++slot)
             if (targets.colour[size_t(slot)] || (slot == 0 && !first))
                 device.ClearColour(slot, Colour_ToFloats(colour));
-    if (flags & clearDepth) device.ClearDepthStencil(1, 0);
+    if (flags & CLEAR_DEPTH) device.ClearDepthStencil(1, 0);
 }
 
 uint32_t GR_GetPixel(int x, int y) {

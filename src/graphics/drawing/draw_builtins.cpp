@@ -13,7 +13,7 @@ namespace {
 float Number(const RValue* args, int index) { return Arg_GetFloat(args, index); }
 RValue Answer(uint32_t number) { return RValue::Real(double(number)); }
 
-constexpr float RoundCorner = 10; // width and height where game code gives none
+constexpr float ROUND_CORNER = 10; // width and height where game code gives none
 
 // --- clears, points and lines ------------------------------------------------------------------------------
 
@@ -67,8 +67,8 @@ void draw_rectangle_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_roundrect(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_RoundRect(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), RoundCorner,
-                      RoundCorner, Arg_GetBool(args, 4));
+    GR_Draw_RoundRect(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), ROUND_CORNER,
+                      ROUND_CORNER, Arg_GetBool(args, 4));
 }
 
 void draw_roundrect_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -77,8 +77,8 @@ void draw_roundrect_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void draw_roundrect_colour(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    GR_Draw_RoundRectColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), RoundCorner,
-                            RoundCorner, Arg_GetColour(args, 4), Arg_GetColour(args, 5),
+    GR_Draw_RoundRectColour(Number(args, 0), Number(args, 1), Number(args, 2), Number(args, 3), ROUND_CORNER,
+                            ROUND_CORNER, Arg_GetColour(args, 4), Arg_GetColour(args, 5),
                             Arg_GetBool(args, 6));
 }
 
@@ -210,7 +210,7 @@ void draw_getpixel_ext(RValue& result, CInstance*, CInstance*, int, RValue* args
     result = Answer(PixelAt(args));
 }
 
-constexpr BuiltinRow Rows[] = {
+constexpr BuiltinRow TABLE[] = {
     {"draw_enable_drawevent", draw_enable_drawevent, 1},
     {"draw_getpixel", draw_getpixel, 2},
     {"draw_getpixel_ext", draw_getpixel_ext, 2},
@@ -268,4 +268,4 @@ constexpr BuiltinRow Rows[] = {
 
 } // namespace
 
-BuiltinTable Draw_Builtins() { return Rows; }
+BuiltinTable Draw_Builtins() { return TABLE; }

@@ -16,26 +16,26 @@ namespace {
 uint32_t drawColour = 0xFF000000; // its top byte is the draw alpha
 
 // Points and lines on a whole coordinate light the pixel before it, so they are moved on to the next one.
-constexpr float Offset = 1;
+constexpr float OFFSET = 1;
 
-constexpr int MostSegments = 64;
+constexpr int MOST_SEGMENTS = 64;
 int segments = 24;
 struct CirclePoint {
     float x, y;
 };
-CirclePoint circle[MostSegments + 1]; // the last one is the first again
+CirclePoint circle[MOST_SEGMENTS + 1]; // the last one is the first again
 
 uint32_t WithDrawAlpha(uint32_t colour) { return (drawColour & 0xFF000000) | (colour & 0xFFFFFF); }
 
 std::span<ColourVertex> ReserveColour(int kind, int count) {
     return {
-        static_cast<ColourVertex*>(VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), formatColour, count)),
+        static_cast<ColourVertex*>(VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), FORMAT_COLOUR, count)),
         size_t(count)};
 }
 
 std::span<TexturedVertex> ReserveTextured(int kind, int count) {
     return {static_cast<TexturedVertex*>(
-                VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), formatTextured, count)),
+                VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), FORMAT_TEXTURED, count)),
             size_t(count)};
 }
 
@@ -60,7 +60,7 @@ float GR_Draw_GetAlpha() { return float(drawColour >> 24) / 255.0f; }
 
 void GR_Draw_Clear(uint32_t word) {
     VertexBuilder_Flush();
-    GR_Clear(word, 1, 0, clearAll);
+    GR_Clear(word, 1, 0, CLEAR_ALL);
 }
 
 void GR_Draw_ClearAlpha(uint32_t colour, float alpha) {
@@ -72,7 +72,7 @@ void GR_Draw_ClearAlpha(uint32_t colour, float alpha) {
 void GR_Draw_Point(float x, float y) { GR_Draw_PointColour(x, y, drawColour); }
 
 void GR_Draw_PointColour(float x, float y, uint32_t colour) {
-    ReserveColour(pointList, 1)[0] = {x + Offset, y + Offset, GR_Depth, WithDrawAlpha(colour)};
+    ReserveColour(POINT_LIST, 1)[0] = {x + OFFSET, y + OFFSET, GR_Depth, WithDrawAlpha(colour)};
 }
 
 void GR_Draw_Line(float x1, float y1, float x2, float y2) {
@@ -80,9 +80,9 @@ void GR_Draw_Line(float x1, float y1, float x2, float y2) {
 }
 
 void GR_Draw_LineColour(float x1, float y1, float x2, float y2, uint32_t colour1, uint32_t colour2) {
-    auto line = ReserveColour(lineList, 2);
-    line[0] = {x1 + Offset, y1 + Offset, GR_Depth, WithDrawAlpha(colour1)};
-    line[1] = {x2 + Offset, y2 + Offset, GR_Depth, WithDrawAlpha(colour2)};
+    auto line = ReserveColour(LINE_LIST, 2);
+    line[0] = {x1 + OFFSET, y1 + OFFSET, GR_Depth, WithDrawAlpha(colour1)};
+    line[1] = {x2 + OFFSET, y2 + OFFSET, GR_Depth, WithDrawAlpha(colour2)};
 }
 
 void GR_Draw_LineWidth(float x1, float y1, float x2, float y2, float width) {
@@ -94,9 +94,9 @@ void GR_Draw_LineWidthColour(float x1, float y1, float x2, float y2, float width
     float length = std::hypot(x2 - x1, y2 - y1);
     if (length == 0) return;
     float acrossX = (x2 - x1) * (width / 2) / length, acrossY = (y2 - y1) * (width / 2) / length;
-    float startX = x1 + Offset, startY = y1 + Offset, endX = x2 + Offset, endY = y2 + Offset;
+    float startX = x1 + OFFSET, startY = y1 + OFFSET, endX = x2 + OFFSET, endY = y2 + OFFSET;
     uint32_t start = WithDrawAlpha(colour1), end = WithDrawAlpha(colour2);
-    auto corners = ReserveColour(triangleFan, 4);
+    auto corners = ReserveColour(TRIANGLE_FAN, 4);
     corners[0] = {startX - acrossY, startY + acrossX, GR_Depth, start};
     corners[1] = {endX - acrossY, endY + acrossX, GR_Depth, end};
     corners[2] = {endX + acrossY, endY - acrossX, GR_Depth, end};
@@ -112,18 +112,18 @@ void GR_Draw_Rectangle(float x1, float y1, float x2, float y2, bool outline) {
 void GR_Draw_RectangleColour(float x1, float y1, float x2, float y2, uint32_t colour1, uint32_t colour2,
                              uint32_t colour3, uint32_t colour4, bool outline) {
     // Only the second corner moves, whichever of the two is the lower right one.
-    x2 += Offset;
-    y2 += Offset;
+    x2 += OFFSET;
+    y2 += OFFSET;
     float left = std::min(x1, x2), right = PastWhole(std::max(x1, x2));
     float top = std::min(y1, y2), bottom = PastWhole(std::max(y1, y2));
     const TexturedVertex corners[] = {
         Plain(left, top, WithDrawAlpha(colour1)), Plain(right, top, WithDrawAlpha(colour2)),
         Plain(right, bottom, WithDrawAlpha(colour3)), Plain(left, bottom, WithDrawAlpha(colour4))};
-    auto shape = ReserveTextured(outline ? lineStrip : triangleFan, 5);
+    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_FAN, 5);
     std::copy_n(corners, 4, shape.begin());
     shape[4] = corners[0];
     // The lines leave out some of the corner pixels.
-    if (outline) std::copy_n(corners, 4, ReserveTextured(pointList, 4).begin());
+    if (outline) std::copy_n(corners, 4, ReserveTextured(POINT_LIST, 4).begin());
 }
 
 void GR_Draw_RoundRect(float x1, float y1, float x2, float y2, float cornerWidth, float cornerHeight,
@@ -142,17 +142,17 @@ void GR_Draw_RoundRectRaw(float x1, float y1, float x2, float y2, float cornerWi
                           uint32_t centreWord, uint32_t edgeWord, bool outline) {
     float width = std::abs(x2 - x1), height = std::abs(y2 - y1);
     float radiusX = std::min(width, cornerWidth) / 2, radiusY = std::min(height, cornerHeight) / 2;
-    float centreX = (x1 + x2) / 2 + Offset, centreY = (y1 + y2) / 2 + Offset;
+    float centreX = (x1 + x2) / 2 + OFFSET, centreY = (y1 + y2) / 2 + OFFSET;
     float innerX = width / 2 - radiusX,
           innerY = height / 2 - radiusY; // from the centre to those of the corners
 
-    auto shape = ReserveTextured(outline ? lineStrip : triangleFan, segments + 6);
+    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_FAN, segments + 6);
     size_t next = 1;
     int quarter = segments / 4;
-    for (int corner = 0; corner < 4; corner++) {
+    for (int corner = 0; corner < 4; ++corner) {
         float x = centreX + (corner == 0 || corner == 3 ? innerX : -innerX);
         float y = centreY + (corner < 2 ? innerY : -innerY);
-        for (int i = corner * quarter; i <= (corner + 1) * quarter; i++)
+        for (int i = corner * quarter; i <= (corner + 1) * quarter; ++i)
             shape[next++] = Plain(x + radiusX * circle[i].x, y + radiusY * circle[i].y, edgeWord);
     }
     shape[next] = shape[1];
@@ -167,10 +167,10 @@ void GR_Draw_Triangle(float x1, float y1, float x2, float y2, float x3, float y3
 
 void GR_Draw_TriangleColour(float x1, float y1, float x2, float y2, float x3, float y3, uint32_t colour1,
                             uint32_t colour2, uint32_t colour3, bool outline) {
-    auto shape = ReserveTextured(outline ? lineStrip : triangleList, outline ? 4 : 3);
-    shape[0] = Plain(x1 + Offset, y1 + Offset, WithDrawAlpha(colour1));
-    shape[1] = Plain(x2 + Offset, y2 + Offset, WithDrawAlpha(colour2));
-    shape[2] = Plain(x3 + Offset, y3 + Offset, WithDrawAlpha(colour3));
+    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_LIST, outline ? 4 : 3);
+    shape[0] = Plain(x1 + OFFSET, y1 + OFFSET, WithDrawAlpha(colour1));
+    shape[1] = Plain(x2 + OFFSET, y2 + OFFSET, WithDrawAlpha(colour2));
+    shape[2] = Plain(x3 + OFFSET, y3 + OFFSET, WithDrawAlpha(colour3));
     if (outline) shape[3] = shape[0];
 }
 
@@ -179,8 +179,8 @@ void GR_Draw_TriangleColour(float x1, float y1, float x2, float y2, float x3, fl
 void GR_Draw_InitCircleTable() { GR_Draw_SetCirclePrecision(24); }
 
 void GR_Draw_SetCirclePrecision(int wanted) {
-    segments = std::clamp(wanted, 4, MostSegments) / 4 * 4;
-    for (int i = 0; i <= segments; i++) {
+    segments = std::clamp(wanted, 4, MOST_SEGMENTS) / 4 * 4;
+    for (int i = 0; i <= segments; ++i) {
         float angle = float(2 * i) * 3.1415927f / float(segments);
         circle[i] = {std::cos(angle), std::sin(angle)};
     }
@@ -208,19 +208,19 @@ void GR_Draw_EllipseColour(float x1, float y1, float x2, float y2, uint32_t cent
 void GR_Draw_EllipseRaw(float x1, float y1, float x2, float y2, uint32_t centreWord, uint32_t edgeWord,
                         bool outline) {
     float radiusX = std::abs(x1 - x2) / 2, radiusY = std::abs(y1 - y2) / 2;
-    float centreX = (x1 + x2) / 2 + Offset, centreY = (y1 + y2) / 2 + Offset;
+    float centreX = (x1 + x2) / 2 + OFFSET, centreY = (y1 + y2) / 2 + OFFSET;
     auto rim = [&](int i) {
         return ColourVertex{centreX + radiusX * circle[i].x, centreY + radiusY * circle[i].y, GR_Depth,
                             edgeWord};
     };
     if (outline) {
-        auto shape = ReserveColour(lineStrip, segments + 1);
-        for (int i = 0; i <= segments; i++)
+        auto shape = ReserveColour(LINE_STRIP, segments + 1);
+        for (int i = 0; i <= segments; ++i)
             shape[size_t(i)] = rim(i);
         return;
     }
-    auto shape = ReserveColour(triangleList, segments * 3);
-    for (int i = 0; i < segments; i++) {
+    auto shape = ReserveColour(TRIANGLE_LIST, segments * 3);
+    for (int i = 0; i < segments; ++i) {
         shape[size_t(i) * 3] = {centreX, centreY, GR_Depth, centreWord};
         shape[size_t(i) * 3 + 1] = rim(i);
         shape[size_t(i) * 3 + 2] = rim(i + 1);
@@ -281,10 +281,10 @@ void GR_Draw_Healthbar(float x1, float y1, float x2, float y2, float amount, con
 
 std::array<uint32_t, 4> GR_AddCornerIds(std::array<uint32_t, 4> words) {
     if (!CornerIdsEnabled) return words;
-    constexpr uint32_t LowestRed = 1, LowestBlue = 0x10000;
-    for (uint32_t corner = 0; corner < 4; corner++)
-        words[corner] = (words[corner] & ~(LowestRed | LowestBlue)) | (corner & 1 ? LowestRed : 0) |
-                        (corner & 2 ? LowestBlue : 0);
+    constexpr uint32_t LOWEST_RED = 1, LOWEST_BLUE = 0x10000;
+    for (uint32_t corner = 0; corner < 4; ++corner)
+        words[corner] = (words[corner] & ~(LOWEST_RED | LOWEST_BLUE)) | (corner & 1 ? LOWEST_RED : 0) |
+                        (corner & 2 ? LOWEST_BLUE : 0);
     return words;
 }
 

@@ -17,7 +17,7 @@ namespace {
 
 // From which angle on a picture is turned at all. It differs from function to function, and game pictures
 // depend on it.
-constexpr float SmallAngle = 0.001f, SmallestAngle = 0.0001f;
+constexpr float SMALL_ANGLE = 0.001f, SMALLEST_ANGLE = 0.0001f;
 
 struct Point {
     float x, y;
@@ -39,7 +39,7 @@ Corners Rectangle(float left, float top, float right, float bottom) {
 // longer.
 template<size_t... Corner> void WriteTriangles(const Area& area, const Corners& at, const Colours& colours) {
     auto* out = static_cast<TexturedVertex*>(
-        VertexBuilder_Alloc(triangleList, area.texture, formatTextured, sizeof...(Corner)));
+        VertexBuilder_Alloc(TRIANGLE_LIST, area.texture, FORMAT_TEXTURED, sizeof...(Corner)));
     const Corners from = Rectangle(area.left, area.top, area.right, area.bottom);
     ((*out++ = {from[Corner].x, from[Corner].y, colours[Corner], at[Corner].x, at[Corner].y, GR_Depth}), ...);
 }
@@ -139,7 +139,7 @@ bool GR_Texture_DrawExt(int texture, float originX, float originY, float x, floa
     float left = -originX * scaleX, top = -originY * scaleY;
     float right = (float(entry->width) - originX) * scaleX,
           bottom = (float(entry->height) - originY) * scaleY;
-    WriteQuad(WholeTexture(*entry), Turn(angle, SmallAngle).Place({x, y}, left, top, right, bottom),
+    WriteQuad(WholeTexture(*entry), Turn(angle, SMALL_ANGLE).Place({x, y}, left, top, right, bottom),
               OneColour(TruncatedAlpha(colour, alpha)));
     return true;
 }
@@ -151,7 +151,7 @@ bool GR_TPE_DrawExt(const TPageEntry* entry, float originX, float originY, float
     float left = (float(entry->xOffset) - originX) * scaleX, top = (float(entry->yOffset) - originY) * scaleY;
     float right = left + std::max<float>(entry->targetWidth, 1) * scaleX;
     float bottom = top + std::max<float>(entry->targetHeight, 1) * scaleY;
-    WriteQuad(WholeEntry(*entry, *page), Turn(angle, SmallAngle).Place({x, y}, left, top, right, bottom),
+    WriteQuad(WholeEntry(*entry, *page), Turn(angle, SMALL_ANGLE).Place({x, y}, left, top, right, bottom),
               GR_GetCornerColours(colour, alpha));
     return true;
 }
@@ -202,7 +202,7 @@ bool GR_Texture_DrawPart(int texture, float left, float top, float width, float 
     const TextureEntry* entry = GR_Texture_GetEntry(texture);
     if (!entry) return false;
     WriteQuad(PartOf(*entry, left, top, left + width, top + height),
-              Turn(angle, SmallAngle).Place({x, y}, 0, 0, width * scaleX, height * scaleY),
+              Turn(angle, SMALL_ANGLE).Place({x, y}, 0, 0, width * scaleX, height * scaleY),
               OneColour(TruncatedAlpha(colour, alpha)));
     return true;
 }
@@ -213,7 +213,7 @@ bool GR_Texture_DrawGeneral(int texture, float left, float top, float width, flo
     const TextureEntry* entry = GR_Texture_GetEntry(texture);
     if (!entry) return false;
     WriteQuad(PartOf(*entry, left, top, left + width, top + height),
-              Turn(angle, SmallestAngle).Place({x, y}, 0, 0, width * scaleX, height * scaleY),
+              Turn(angle, SMALLEST_ANGLE).Place({x, y}, 0, 0, width * scaleX, height * scaleY),
               {TruncatedAlpha(colour1, alpha), TruncatedAlpha(colour2, alpha), TruncatedAlpha(colour3, alpha),
                TruncatedAlpha(colour4, alpha)});
     return true;
@@ -223,7 +223,7 @@ bool GR_TPE_DrawPart(const TPageEntry* entry, float left, float top, float width
                      float y, float scaleX, float scaleY, float angle, uint32_t colour, float alpha) {
     const TextureEntry* page = PageOf(entry);
     if (!page) return false;
-    Turn turn(angle, SmallAngle);
+    Turn turn(angle, SMALL_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
     // A page may hold its pictures smaller than they are drawn.
@@ -242,7 +242,7 @@ bool GR_TPE_DrawGeneral(const TPageEntry* entry, float left, float top, float wi
                         uint32_t colour3, uint32_t colour4, float alpha) {
     const TextureEntry* page = PageOf(entry);
     if (!page) return false;
-    Turn turn(angle, SmallestAngle);
+    Turn turn(angle, SMALLEST_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
     float pageX = float(entry->x) + part.left, pageY = float(entry->y) + part.top;
@@ -275,10 +275,10 @@ struct TileRow {
 
 // One for each pixel of the target, or of a large screen; more show nothing but noise.
 bool IsTooMuch(const TileRow& columns, const TileRow& rows) {
-    constexpr int64_t LargeScreen = 1 << 21, Overhang = 8;
+    constexpr int64_t LARGE_SCREEN = 1 << 21, Overhang = 8;
     const int64_t pixels = (std::clamp(CurrentViewport.width, 0, MaxTextureSize) + Overhang) *
                            (std::clamp(CurrentViewport.height, 0, MaxTextureSize) + Overhang);
-    return int64_t(columns.count) * rows.count > std::max(pixels, LargeScreen);
+    return int64_t(columns.count) * rows.count > std::max(pixels, LARGE_SCREEN);
 }
 int ToCount(float count) { return std::clamp(Real_ToInt32(double(count)), 0, 1 << 30); }
 
@@ -288,9 +288,9 @@ TileRow CoverView(float at, float step, float from, float to) {
 
 // Narrows an area to where a tile can be seen that is drawn from `offset` behind its place on.
 void KeepVisible(float& from, float& length, float offset, float seenFrom, float seenTo) {
-    constexpr float Margin = 2; // tiles overlap by up to one unit, and what is seen is known in whole ones
-    const float to = std::min(from + length, seenTo - offset + Margin);
-    from = std::max(from, seenFrom - offset - Margin);
+    constexpr float MARGIN = 2; // tiles overlap by up to one unit, and what is seen is known in whole ones
+    const float to = std::min(from + length, seenTo - offset + MARGIN);
+    from = std::max(from, seenFrom - offset - MARGIN);
     length = to - from;
 }
 
@@ -307,9 +307,9 @@ TileRow CoverArea(float at, int step, float from, float length) {
 
 bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, float x, float y, float scaleX,
                       float scaleY, bool across, bool down, uint32_t colour, float alpha) {
-    constexpr float SmallestScale = 0.0001f;
+    constexpr float SMALLEST_SCALE = 0.0001f;
     const TextureEntry* page = PageOf(entry);
-    if (!page || !(scaleX >= SmallestScale && scaleY >= SmallestScale)) return false;
+    if (!page || !(scaleX >= SMALLEST_SCALE && scaleY >= SMALLEST_SCALE)) return false;
     // What a camera in space can see of the plane has no end.
     bool inSpace = LayersEnabled && !Camera_IsActiveFlat();
     if (inSpace || (!across && !down))
@@ -327,8 +327,8 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
     Colours colours = GR_GetCornerColours(colour, alpha);
     std::rotate(colours.begin(), colours.begin() + 1, colours.end());
     float width = float(entry->targetWidth) * scaleX, height = float(entry->targetHeight) * scaleY;
-    for (int row = 0; row < rows.count; row++)
-        for (int column = 0; column < columns.count; column++) {
+    for (int row = 0; row < rows.count; ++row)
+        for (int column = 0; column < columns.count; ++column) {
             float left = columns.At(column) + float(entry->xOffset) * scaleX;
             float top = rows.At(row) + float(entry->yOffset) * scaleY;
             WriteTile(area, Rectangle(left, top, left + width, top + height), colours);
@@ -355,8 +355,8 @@ bool GR_Texture_DrawTiled(int texture, float originX, float originY, float x, fl
 
     const Area area = WholeTexture(*entry);
     const Colours colours = OneColour(RoundedAlpha(colour, alpha));
-    for (int row = 0; row < rows.count; row++)
-        for (int column = 0; column < columns.count; column++) {
+    for (int row = 0; row < rows.count; ++row)
+        for (int column = 0; column < columns.count; ++column) {
             float tileX = columns.At(column) - originX * scaleX, tileY = rows.At(row) - originY * scaleY;
             WriteQuad(area, Rectangle(tileX, tileY, tileX + tileWidth, tileY + tileHeight), colours);
         }

@@ -37,7 +37,7 @@ void AddTextured(float x, float y, float u, float v, uint32_t word) {
 }
 
 size_t FewestVertices(int kind) {
-    return kind == pointList ? 1 : kind == lineList || kind == lineStrip ? 2 : 3;
+    return kind == POINT_LIST ? 1 : kind == LINE_LIST || kind == LINE_STRIP ? 2 : 3;
 }
 
 } // namespace
@@ -78,8 +78,8 @@ void GR_Draw_VertexTextureColour(float x, float y, float u, float v, uint32_t co
 
 void GR_Draw_PrimitiveEnd() {
     int kind = primitive.kind;
-    if (kind < pointList || kind > triangleFan || primitive.count < FewestVertices(kind)) return;
-    void* room = VertexBuilder_Alloc(kind, GR_Texture_GetTexture(primitive.texture), formatTextured,
+    if (kind < POINT_LIST || kind > TRIANGLE_FAN || primitive.count < FewestVertices(kind)) return;
+    void* room = VertexBuilder_Alloc(kind, GR_Texture_GetTexture(primitive.texture), FORMAT_TEXTURED,
                                      int(primitive.count));
     std::copy_n(primitive.vertices.begin(), primitive.count, static_cast<TexturedVertex*>(room));
     // Vertices that a list has left over would join those of the next draw in the batch.

@@ -46,7 +46,7 @@ VertexBufferObject* FindRoom(size_t bytes, uint32_t format, int stride) {
             current.used = start;
             return &current;
         }
-        for (size_t step = 1; step <= ring.size(); step++) {
+        for (size_t step = 1; step <= ring.size(); ++step) {
             size_t place = (currentBuffer + step) % ring.size();
             VertexBufferObject& candidate = *ring[place];
             if (candidate.size < bytes || candidate.lastUsedFrame >= frameNumber) continue;
@@ -57,7 +57,7 @@ VertexBufferObject* FindRoom(size_t bytes, uint32_t format, int stride) {
     }
     size_t size = std::max(size_t(VertexBuilder_GetMaxBytes()), bytes);
     auto made = std::make_unique<VertexBufferObject>();
-    made->Create(format, int(size / size_t(stride)), VertexBufferObject::dynamic);
+    made->Create(format, int(size / size_t(stride)), VertexBufferObject::DYNAMIC);
     if (made->buffer == GpuBuffer::none) return nullptr;
     ring.push_back(std::move(made));
     currentBuffer = ring.size() - 1;
@@ -65,7 +65,7 @@ VertexBufferObject* FindRoom(size_t bytes, uint32_t format, int stride) {
 }
 
 void CopyFan(uint8_t* out, const uint8_t* vertices, int count, size_t stride) {
-    for (int i = 1; i < count - 1; i++, out += 3 * stride) {
+    for (int i = 1; i < count - 1; ++i, out += 3 * stride) {
         std::memcpy(out, vertices, stride);
         std::memcpy(out + stride, vertices + size_t(i) * stride, 2 * stride);
     }
@@ -95,8 +95,8 @@ void Submit(const Batch& done) {
     room->used += bytes;
 
     GR_SetTexture(Shader_BaseTextureStage(), done.texture);
-    VertexBuilder_Draw(fan ? int(triangleList) : done.kind, vertices, start, done.format, room->buffer);
-    GR_FrameCounters.drawCalls++;
+    VertexBuilder_Draw(fan ? int(TRIANGLE_LIST) : done.kind, vertices, start, done.format, room->buffer);
+    ++GR_FrameCounters.drawCalls;
 }
 
 // Closes what is open and begins a batch for vertices of another kind, or for more than it could hold.
@@ -107,7 +107,7 @@ void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
              .texture = texture,
              .format = format,
              .stride = stride,
-             .closed = kind == lineStrip || kind == triangleStrip || VertexBuilder_IsFan(kind)};
+             .closed = kind == LINE_STRIP || kind == TRIANGLE_STRIP || VertexBuilder_IsFan(kind)};
     capacity = std::min(VertexBuilder_GetMaxVerts(), VertexBuilder_GetMaxBytes() / stride);
     // A single reservation may be larger than a batch.
     size_t needed = std::max(size_t(VertexBuilder_GetMaxBytes()), size_t(count) * size_t(stride));
@@ -119,7 +119,7 @@ void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
 // --- reserving --------------------------------------------------------------------------------------------
 
 void* VertexBuilder_Alloc(int kind, TextureD3D* texture, uint32_t format, int count) {
-    GR_FrameCounters.reservations++;
+    ++GR_FrameCounters.reservations;
     bool continues = texture == batch.texture && kind == batch.kind && format == batch.format &&
                      !batch.closed && batch.count + count <= capacity && !RenderStates.IsDirty();
     if (!continues) Open(kind, texture, format, count);
@@ -141,7 +141,7 @@ void VertexBuilder_Flush() {
 }
 
 void VertexBuilder_EndFrame() {
-    frameNumber++;
+    ++frameNumber;
     batch = {};
 }
 
@@ -151,8 +151,8 @@ void VertexBuilder_ForgetTexture(TextureD3D* texture) {
 
 uint64_t VertexBuilder_FrameNumber() { return frameNumber; }
 
-bool VertexBuilder_IsFan(int kind) { return (kind & triangleFan) == triangleFan; }
-bool VertexBuilder_SupportsStaticKind(int kind) { return kind != triangleFan; }
+bool VertexBuilder_IsFan(int kind) { return (kind & TRIANGLE_FAN) == TRIANGLE_FAN; }
+bool VertexBuilder_SupportsStaticKind(int kind) { return kind != TRIANGLE_FAN; }
 bool VertexBuilder_SupportsStaticBuffers() { return true; }
 
 // --- buffers that keep their vertices ---------------------------------------------------------------------
@@ -172,7 +172,7 @@ bool VertexBufferObject::Create(uint32_t formatId, int vertexCount, uint32_t buf
     size = size_t(vertexCount) * size_t(stride);
     used = 0;
     if (GR_HasDevice() && size) {
-        buffer = GR_Device()->CreateBuffer(GpuBufferKind::vertex, size, flags & dynamic);
+        buffer = GR_Device()->CreateBuffer(GpuBufferKind::vertex, size, flags & DYNAMIC);
         GR_CHECK(GR_Device()->LastResult(), "GR_D3D_Device->CreateBuffer");
     }
     return true;
@@ -188,7 +188,7 @@ void VertexBuilder_DrawStatic(int kind, int vertexCount, size_t offset, uint32_t
     VertexBuilder_Flush();
     GR_SetTexture(Shader_BaseTextureStage(), texture);
     VertexBuilder_Draw(kind, vertexCount, offset, format, object->buffer);
-    GR_FrameCounters.drawCalls++;
+    ++GR_FrameCounters.drawCalls;
 }
 
 // --- for the display --------------------------------------------------------------------------------------

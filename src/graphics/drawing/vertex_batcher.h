@@ -13,17 +13,17 @@ class TextureD3D;
 
 // The numbers that scripts use as well.
 enum PrimitiveKind : int {
-    pointList = 1,
-    lineList,
-    lineStrip,
-    triangleList,
-    triangleStrip,
-    triangleFan, // becomes a triangle list
+    POINT_LIST = 1,
+    LINE_LIST,
+    LINE_STRIP,
+    TRIANGLE_LIST,
+    TRIANGLE_STRIP,
+    TRIANGLE_FAN, // becomes a triangle list
 };
 
-// Formats of the engine are named by their size in bytes; formats of game code carry scriptFormatBit.
-enum VertexFormatId : uint32_t { formatColour = 16, formatTextured = 24, formatLit = 36 };
-constexpr uint32_t scriptFormatBit = 0x1000000;
+// Formats of the engine are named by their size in bytes; formats of game code carry SCRIPT_FORMAT_BIT.
+enum VertexFormatId : uint32_t { FORMAT_COLOUR = 16, FORMAT_TEXTURED = 24, FORMAT_LIT = 36 };
+constexpr uint32_t SCRIPT_FORMAT_BIT = 0x1000000;
 
 struct ColourVertex {
     float x, y, z;
@@ -70,7 +70,7 @@ extern FrameCounters GR_FrameCounters; // since the debug overlay's frame began,
 // --- buffers that keep their vertices ---
 class VertexBufferObject {
   public:
-    enum Flag : uint32_t { dynamic = 2 }; // the processor can write into it at any time
+    enum Flag : uint32_t { DYNAMIC = 2 }; // the processor can write into it at any time
 
     VertexBufferObject() = default;
     ~VertexBufferObject();

@@ -23,11 +23,11 @@ struct BuiltinProgram {
 std::array<std::array<BuiltinProgram, 4>, 2> builtins;
 
 const std::vector<ShaderSemantic>& SemanticsOf(GpuBuiltinShader shader) {
-    static const std::vector<ShaderSemantic> colour = {{usagePosition, 0}, {usageColour, 0}};
+    static const std::vector<ShaderSemantic> colour = {{USAGE_POSITION, 0}, {USAGE_COLOUR, 0}};
     static const std::vector<ShaderSemantic> textured = {
-        {usagePosition, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+        {USAGE_POSITION, 0}, {USAGE_COLOUR, 0}, {USAGE_TEX_COORD, 0}};
     static const std::vector<ShaderSemantic> lit = {
-        {usagePosition, 0}, {usageNormal, 0}, {usageColour, 0}, {usageTexCoord, 0}};
+        {USAGE_POSITION, 0}, {USAGE_NORMAL, 0}, {USAGE_COLOUR, 0}, {USAGE_TEX_COORD, 0}};
     return shader == GpuBuiltinShader::colour     ? colour
            : shader == GpuBuiltinShader::textured ? textured
                                                   : lit;
@@ -63,23 +63,23 @@ BuiltinProgram& GetBuiltin(GpuBuiltinShader which, bool fog) {
 }
 
 constexpr uint32_t UsageBit(VertexUsage usage) { return 1u << usage; }
-constexpr uint32_t ColourUsages = UsageBit(usagePosition) | UsageBit(usageColour);
-constexpr uint32_t TexturedUsages = ColourUsages | UsageBit(usageTexCoord);
-constexpr uint32_t LitUsages = TexturedUsages | UsageBit(usageNormal);
+constexpr uint32_t COLOUR_USAGES = UsageBit(USAGE_POSITION) | UsageBit(USAGE_COLOUR);
+constexpr uint32_t TEXTURED_USAGES = COLOUR_USAGES | UsageBit(USAGE_TEX_COORD);
+constexpr uint32_t LIT_USAGES = TEXTURED_USAGES | UsageBit(USAGE_NORMAL);
 
 // Leaves both as they are for a format that none of them can draw.
 void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
-    uint32_t usages = script                     ? script->usageMask
-                      : format == formatColour   ? ColourUsages
-                      : format == formatTextured ? TexturedUsages
-                      : format == formatLit      ? LitUsages
-                                                 : 0;
-    GpuBuiltinShader shader = usages == ColourUsages     ? GpuBuiltinShader::colour
-                              : usages == TexturedUsages ? GpuBuiltinShader::textured
-                              : RenderState_IsLit()      ? GpuBuiltinShader::lit
-                                                         : GpuBuiltinShader::unlit;
-    if (usages != ColourUsages && usages != TexturedUsages && usages != LitUsages) return;
+    uint32_t usages = script                      ? script->usageMask
+                      : format == FORMAT_COLOUR   ? COLOUR_USAGES
+                      : format == FORMAT_TEXTURED ? TEXTURED_USAGES
+                      : format == FORMAT_LIT      ? LIT_USAGES
+                                                  : 0;
+    GpuBuiltinShader shader = usages == COLOUR_USAGES     ? GpuBuiltinShader::colour
+                              : usages == TEXTURED_USAGES ? GpuBuiltinShader::textured
+                              : RenderState_IsLit()       ? GpuBuiltinShader::lit
+                                                          : GpuBuiltinShader::unlit;
+    if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
     BuiltinProgram& builtin = GetBuiltin(shader, RenderState_IsFoggy());
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
@@ -95,13 +95,13 @@ void ReportMissingLayout(uint32_t format) {
 }
 
 GpuTopology Topology(int kind) {
-    return kind >= lineList && kind <= triangleStrip ? GpuTopology(kind) : GpuTopology::points;
+    return kind >= LINE_LIST && kind <= TRIANGLE_STRIP ? GpuTopology(kind) : GpuTopology::points;
 }
 
 } // namespace
 
 int VertexFormat_GetStride(uint32_t format) {
-    if (!(format & scriptFormatBit)) return int(format);
+    if (!(format & SCRIPT_FORMAT_BIT)) return int(format);
     if (VertexFormat* script = VertexFormat_Find(format)) return script->stride;
     OutputConsole.Output("Invalid vertex format: 0x%x\n", format);
     return 1;
@@ -113,7 +113,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
     bool builtin = !Shader_IsBound();
     if (!builtin) {
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
-        StateManager_MarkDirty(groupAllConstants);                // its constants take the places of ours
+        StateManager_MarkDirty(GROUP_ALL_CONSTANTS);              // its constants take the places of ours
     } else {
         ChooseBuiltin(format, program, layout);
     }
@@ -132,7 +132,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
 // --- the built-in shaders ---------------------------------------------------------------------------------
 
 void BuiltinShaders_Create() {
-    for (size_t i = 0; i < builtins[0].size(); i++)
+    for (size_t i = 0; i < builtins[0].size(); ++i)
         GetBuiltin(GpuBuiltinShader(i), false);
 }
 

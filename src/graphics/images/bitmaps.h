@@ -10,13 +10,13 @@
 #include <vector>
 
 enum TBitmapFormat : int {
-    bitmap1Bit = 1,
-    bitmap4Bits,
-    bitmap8Bits,
-    bitmap15Bits,
-    bitmap16Bits,
-    bitmap24Bits,
-    bitmap32Bits,
+    BITMAP_1_BIT = 1,
+    BITMAP_4_BITS,
+    BITMAP_8_BITS,
+    BITMAP_15_BITS,
+    BITMAP_16_BITS,
+    BITMAP_24_BITS,
+    BITMAP_32_BITS,
 };
 
 class IBitmap {
@@ -47,7 +47,7 @@ class TBitmap final : public IBitmap {
 
   private:
     std::vector<uint8_t> pixels; // empty until the first Lock
-    int format = bitmap32Bits;
+    int format = BITMAP_32_BITS;
     int width = 0, height = 0;
 };
 std::unique_ptr<IBitmap> TBitmap_Create();

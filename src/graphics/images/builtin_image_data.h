@@ -4,7 +4,7 @@
 
 #include "graphics/images/builtin_images.h"
 
-extern const std::span<const uint8_t> BuiltinImageBlocks[BuiltinImageCount];
-extern const DebugGlyph BuiltinDebugGlyphs[LastDebugGlyph - FirstDebugGlyph + 1];
+extern const std::span<const uint8_t> BuiltinImageBlocks[BUILTIN_IMAGE_COUNT];
+extern const DebugGlyph BuiltinDebugGlyphs[LAST_DEBUG_GLYPH - FIRST_DEBUG_GLYPH + 1];
 extern const std::span<const uint8_t> BuiltinFontBlock;
 extern const BuiltinFontGlyph BuiltinFontGlyphs[96];

@@ -4,7 +4,7 @@
 #include "graphics/images/image_blocks.h"
 
 std::span<const uint8_t> BuiltinImage_GetBlock(int index) {
-    return index >= 0 && index < BuiltinImageCount ? BuiltinImageBlocks[index] : std::span<const uint8_t>();
+    return index >= 0 && index < BUILTIN_IMAGE_COUNT ? BuiltinImageBlocks[index] : std::span<const uint8_t>();
 }
 
 TextureD3D* BuiltinImage_Decode(int index) {
@@ -13,8 +13,8 @@ TextureD3D* BuiltinImage_Decode(int index) {
 }
 
 DebugGlyph BuiltinImage_GetDebugGlyph(int character) {
-    if (character < FirstDebugGlyph || character > LastDebugGlyph) return {};
-    return BuiltinDebugGlyphs[character - FirstDebugGlyph];
+    if (character < FIRST_DEBUG_GLYPH || character > LAST_DEBUG_GLYPH) return {};
+    return BuiltinDebugGlyphs[character - FIRST_DEBUG_GLYPH];
 }
 
 BuiltinFontPage BuiltinImage_GetFontPage() {

@@ -9,13 +9,13 @@
 class TextureD3D;
 
 enum BuiltinImage : int {
-    builtinFirstShape = 1, // fourteen, in the order of the particles' shapes
-    builtinLastShape = 14,
-    builtinDebugLetters = 15,
-    builtinGlow = 16,
-    builtinSplash = 17,
+    BUILTIN_FIRST_SHAPE = 1, // fourteen, in the order of the particles' shapes
+    BUILTIN_LAST_SHAPE = 14,
+    BUILTIN_DEBUG_LETTERS = 15,
+    BUILTIN_GLOW = 16,
+    BUILTIN_SPLASH = 17,
 };
-constexpr int BuiltinImageCount = 18;
+constexpr int BUILTIN_IMAGE_COUNT = 18;
 
 // A new record, which the caller frees or adds to the texture table. Null outside the table.
 TextureD3D* BuiltinImage_Decode(int index);
@@ -25,8 +25,8 @@ std::span<const uint8_t> BuiltinImage_GetBlock(int index); // see image_blocks.h
 struct DebugGlyph {
     uint8_t x = 0, y = 0, width = 0, height = 0;
 };
-constexpr int FirstDebugGlyph = 32, LastDebugGlyph = 136; // character codes as in Windows-1252
-DebugGlyph BuiltinImage_GetDebugGlyph(int character);     // empty outside that range
+constexpr int FIRST_DEBUG_GLYPH = 32, LAST_DEBUG_GLYPH = 136; // character codes as in Windows-1252
+DebugGlyph BuiltinImage_GetDebugGlyph(int character);         // empty outside that range
 
 // The page of the built-in font, an encoded picture, with its letters sorted by character.
 struct BuiltinFontGlyph {

@@ -74,8 +74,8 @@ class GifReader {
         struct Pass {
             int first, step;
         };
-        static constexpr Pass Plain[] = {{0, 1}}, Interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
-        for (Pass pass : part.Interlace ? std::span<const Pass>(Interlaced) : std::span<const Pass>(Plain))
+        static constexpr Pass PLAIN[] = {{0, 1}}, INTERLACED[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
+        for (Pass pass : part.Interlace ? std::span<const Pass>(INTERLACED) : std::span<const Pass>(PLAIN))
             for (int y = pass.first; y < part.Height; y += pass.step) {
                 if (DGifGetLine(gif, row.data(), part.Width) == GIF_ERROR) return false;
                 PutRow(image, part.Left, part.Top + y, row);
@@ -87,7 +87,7 @@ class GifReader {
         const ColorMapObject* colours = gif->Image.ColorMap ? gif->Image.ColorMap : gif->SColorMap;
         if (!colours || y >= image.height) return;
         uint32_t* out = &image.pixels[size_t(y) * size_t(image.width)];
-        for (size_t x = 0; x < row.size() && left + int(x) < image.width; x++) {
+        for (size_t x = 0; x < row.size() && left + int(x) < image.width; ++x) {
             if (row[x] >= colours->ColorCount) continue;
             const GifColorType& colour = colours->Colors[row[x]];
             uint32_t alpha = row[x] == transparentIndex ? 0 : 255;

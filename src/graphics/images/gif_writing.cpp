@@ -29,14 +29,14 @@ uint8_t FixedIndex(uint32_t colour) {
 Palette FixedColours() {
     auto level = [](size_t step, int steps) { return GifByteType((double(step) + 0.5) * 255 / steps); };
     Palette palette;
-    for (size_t i = 0; i < palette.size(); i++)
+    for (size_t i = 0; i < palette.size(); ++i)
         palette[i] = {level(i >> 5, 8), level(i >> 2 & 7, 8), level(i & 3, 4)};
     return palette;
 }
 
 Palette LearntColours(const NeuQuant& quantiser) {
     Palette palette;
-    for (int i = 0; i < NeuQuant::Colours; i++) {
+    for (int i = 0; i < NeuQuant::COLOURS; ++i) {
         const uint32_t colour = quantiser.Colour(i);
         palette[size_t(i)] = {GifByteType(colour), GifByteType(colour >> 8), GifByteType(colour >> 16)};
     }
@@ -89,31 +89,31 @@ std::vector<uint32_t> GifWriter::Cut(const ImagePixels& picture, int x, int y, u
     std::vector<uint32_t> frame(PixelCount(), outside);
     const int64_t left = std::max(x, 0), right = std::min<int64_t>(int64_t(x) + width, picture.width);
     const int64_t top = std::max(y, 0), bottom = std::min<int64_t>(int64_t(y) + height, picture.height);
-    for (int64_t row = top; row < bottom && left < right; row++)
+    for (int64_t row = top; row < bottom && left < right; ++row)
         std::copy_n(&picture.pixels[size_t(row * picture.width + left)], right - left,
                     &frame[size_t((row - y) * width + left - x)]);
     return frame;
 }
 
 bool GifWriter::WriteExtensions(int delay) {
-    constexpr uint8_t LoopForEver[] = {1, 0, 0}, NoTransparentColour = 0xFF;
-    const uint8_t control[] = {0, uint8_t(delay), uint8_t(delay >> 8), NoTransparentColour};
+    constexpr uint8_t LOOP_FOR_EVER[] = {1, 0, 0}, NO_TRANSPARENT_COLOUR = 0xFF;
+    const uint8_t control[] = {0, uint8_t(delay), uint8_t(delay >> 8), NO_TRANSPARENT_COLOUR};
     return EGifPutExtensionLeader(encoder, APPLICATION_EXT_FUNC_CODE) &&
            EGifPutExtensionBlock(encoder, 11, "NETSCAPE2.0") &&
-           EGifPutExtensionBlock(encoder, sizeof LoopForEver, LoopForEver) &&
+           EGifPutExtensionBlock(encoder, sizeof LOOP_FOR_EVER, LOOP_FOR_EVER) &&
            EGifPutExtensionTrailer(encoder) &&
            EGifPutExtension(encoder, GRAPHICS_EXT_FUNC_CODE, sizeof control, control);
 }
 
 bool GifWriter::AddFrame(const ImagePixels& picture, int x, int y, int delay, int samplingFactor) {
-    const bool learns = samplingFactor != FixedPalette;
+    const bool learns = samplingFactor != FIXED_PALETTE;
     const std::vector<uint32_t> frame = Cut(picture, x, y, learns ? 0 : background);
     std::vector<GifPixelType> raster(frame.size());
     Palette palette;
     if (learns) {
         const NeuQuant quantiser(frame, samplingFactor);
         palette = LearntColours(quantiser);
-        for (size_t i = 0; i < frame.size(); i++) // games draw long runs of one colour
+        for (size_t i = 0; i < frame.size(); ++i) // games draw long runs of one colour
             raster[i] =
                 i > 0 && frame[i] == frame[i - 1] ? raster[i - 1] : GifPixelType(quantiser.Search(frame[i]));
     } else {

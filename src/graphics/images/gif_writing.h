@@ -13,7 +13,7 @@ struct GifFileType;
 
 class GifWriter {
   public:
-    static constexpr int FixedPalette = 0; // as a sampling factor: no colours are learnt
+    static constexpr int FIXED_PALETTE = 0; // as a sampling factor: no colours are learnt
 
     // Null for a size that a GIF cannot have. The colour is 0xBBGGRR.
     static std::unique_ptr<GifWriter> Open(int width, int height, uint32_t background);
@@ -23,7 +23,7 @@ class GifWriter {
 
     size_t PixelCount() const { return size_t(width) * size_t(height); }
     // The frame's upper left corner lies at (x, y) of the picture; the delay is in hundredths of a second.
-    // Learning colours takes NeuQuant::FewestPixels.
+    // Learning colours takes NeuQuant::FEWEST_PIXELS.
     bool AddFrame(const ImagePixels& picture, int x, int y, int delay, int samplingFactor);
     std::vector<uint8_t> Finish(); // the file, empty on failure; nothing can be added afterwards
 

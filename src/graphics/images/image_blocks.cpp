@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr uint32_t RawMagic = 0x20574152, PngMagic = 0x474E5089;        // "RAW ", 89 "PNG"
-constexpr uint32_t CompactMagic = 0x716F6966, PackedMagic = 0x716F7A32; // "fioq", "2zoq"
-constexpr size_t RawHead = 16, CompactHead = 12;
+constexpr uint32_t RAW_MAGIC = 0x20574152, PNG_MAGIC = 0x474E5089;        // "RAW ", 89 "PNG"
+constexpr uint32_t COMPACT_MAGIC = 0x716F6966, PACKED_MAGIC = 0x716F7A32; // "fioq", "2zoq"
+constexpr size_t RAW_HEAD = 16, COMPACT_HEAD = 12;
 
 template<class Number> Number NumberAt(const uint8_t* bytes) {
     Number number;
@@ -29,15 +29,15 @@ uint32_t MagicOf(const uint8_t* block, size_t size) {
 
 struct BlockHead {
     int width = 0, height = 0;
-    int format = textureRgba8;
+    int format = TEXTURE_RGBA8;
 };
 
 // False when a picture of that size cannot be in the block.
 bool ReadRawHead(const uint8_t* block, size_t size, BlockHead& head) {
-    if (size < RawHead) return false;
+    if (size < RAW_HEAD) return false;
     uint32_t width = NumberAt<uint32_t>(block + 4), height = NumberAt<uint32_t>(block + 8);
-    head.format = NumberAt<uint32_t>(block + 12) == 1 ? textureRgb565 : textureRgba8;
-    size_t pixels = (size - RawHead) / (head.format == textureRgb565 ? 2 : 4);
+    head.format = NumberAt<uint32_t>(block + 12) == 1 ? TEXTURE_RGB565 : TEXTURE_RGBA8;
+    size_t pixels = (size - RAW_HEAD) / (head.format == TEXTURE_RGB565 ? 2 : 4);
     if (!width || !height || width > pixels / height) return false;
     head.width = int(width);
     head.height = int(height);
@@ -45,15 +45,15 @@ bool ReadRawHead(const uint8_t* block, size_t size, BlockHead& head) {
 }
 
 bool Texture_ReadCompactHeader(const uint8_t* block, size_t size, BlockHead& head) {
-    if (size < CompactHead) return false;
+    if (size < COMPACT_HEAD) return false;
     head.width = NumberAt<uint16_t>(block + 4);
     head.height = NumberAt<uint16_t>(block + 6);
     return head.width && head.height;
 }
 
 bool ReadHead(uint32_t magic, const uint8_t* block, size_t size, BlockHead& head) {
-    if (magic == RawMagic) return ReadRawHead(block, size, head);
-    if (magic == PngMagic) return ReadPNG_GetSize(block, size, head.width, head.height);
+    if (magic == RAW_MAGIC) return ReadRawHead(block, size, head);
+    if (magic == PNG_MAGIC) return ReadPNG_GetSize(block, size, head.width, head.height);
     return Texture_ReadCompactHeader(block, size, head);
 }
 
@@ -61,7 +61,7 @@ bool ReadHead(uint32_t magic, const uint8_t* block, size_t size, BlockHead& head
 
 TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink, const std::string& name) {
     uint32_t magic = MagicOf(block, size);
-    if (magic != RawMagic && magic != PngMagic && magic != CompactMagic && magic != PackedMagic)
+    if (magic != RAW_MAGIC && magic != PNG_MAGIC && magic != COMPACT_MAGIC && magic != PACKED_MAGIC)
         return nullptr;
     BlockHead head;
     if (!ReadHead(magic, block, size, head)) {
@@ -72,7 +72,7 @@ TextureD3D* Texture_Decode(const uint8_t* block, size_t size, bool mayShrink, co
     record->format = head.format;
     record->block = block;
     record->blockSize = uint32_t(size);
-    if (magic != RawMagic && !mayShrink) record->flags |= textureKeepsSize;
+    if (magic != RAW_MAGIC && !mayShrink) record->flags |= TEXTURE_KEEPS_SIZE;
     return record;
 }
 
@@ -102,8 +102,8 @@ constexpr uint32_t Difference(uint32_t number, int bits) {
 // Adds each byte to its counterpart, without carrying into the next.
 constexpr uint32_t AddBytes(uint32_t pixel, uint32_t red, uint32_t green, uint32_t blue, uint32_t alpha = 0) {
     uint32_t added = alpha << 24 | blue << 16 | green << 8 | red;
-    constexpr uint32_t Tops = 0x80808080;
-    return ((pixel & ~Tops) + (added & ~Tops)) ^ ((pixel ^ added) & Tops);
+    constexpr uint32_t TOPS = 0x80808080;
+    return ((pixel & ~TOPS) + (added & ~TOPS)) ^ ((pixel ^ added) & TOPS);
 }
 
 uint32_t ReadChange(CodeStream& codes, uint32_t code, uint32_t pixel) {
@@ -119,7 +119,7 @@ uint32_t ReadChange(CodeStream& codes, uint32_t code, uint32_t pixel) {
         return AddBytes(pixel, Difference(all >> 15, 5), Difference(all >> 10, 5), Difference(all >> 5, 5),
                         Difference(all, 5));
     }
-    for (int channel = 0; channel < 4; channel++)
+    for (int channel = 0; channel < 4; ++channel)
         if (code & (8u >> channel)) pixel = (pixel & ~(0xFFu << 8 * channel)) | codes.Next() << 8 * channel;
     return pixel;
 }
@@ -172,12 +172,12 @@ std::vector<uint8_t> Unpack(const uint8_t* data, size_t size, size_t limit) {
 
 ImagePixels DecodeCompact(const uint8_t* block, size_t size) {
     BlockHead head;
-    if (MagicOf(block, size) != CompactMagic || !Texture_ReadCompactHeader(block, size, head) ||
+    if (MagicOf(block, size) != COMPACT_MAGIC || !Texture_ReadCompactHeader(block, size, head) ||
         !Image_IsPlausible(head.width, head.height, size))
         return {};
     size_t count = size_t(head.width) * size_t(head.height);
     ImagePixels image{std::make_unique_for_overwrite<uint32_t[]>(count), head.width, head.height};
-    if (!DecodeStream({block + CompactHead, block + size}, image.pixels.get(), image.pixels.get() + count))
+    if (!DecodeStream({block + COMPACT_HEAD, block + size}, image.pixels.get(), image.pixels.get() + count))
         return {};
     return image;
 }
@@ -186,9 +186,9 @@ ImagePixels DecodeCompact(const uint8_t* block, size_t size) {
 
 ImagePixels Texture_DecodeCompact(const uint8_t* block, size_t size) {
     ImagePixels image;
-    if (MagicOf(block, size) == PackedMagic && size > CompactHead) {
+    if (MagicOf(block, size) == PACKED_MAGIC && size > COMPACT_HEAD) {
         std::vector<uint8_t> unpacked =
-            Unpack(block + CompactHead, size - CompactHead, NumberAt<uint32_t>(block + 8));
+            Unpack(block + COMPACT_HEAD, size - COMPACT_HEAD, NumberAt<uint32_t>(block + 8));
         image = DecodeCompact(unpacked.data(), unpacked.size());
     } else {
         image = DecodeCompact(block, size);
@@ -201,14 +201,14 @@ ImagePixels Texture_DecodeCompact(const uint8_t* block, size_t size) {
 
 ImageBlockPixels ImageBlock_Decode(const uint8_t* block, uint32_t size, bool mayShrink) {
     uint32_t magic = MagicOf(block, size);
-    if (magic == RawMagic) {
+    if (magic == RAW_MAGIC) {
         BlockHead head;
         if (!ReadRawHead(block, size, head)) return {};
-        return {nullptr, block + RawHead, head.width, head.height};
+        return {nullptr, block + RAW_HEAD, head.width, head.height};
     }
     ImagePixels image;
-    if (magic == PngMagic) image = ReadImageToRGBA(block, size, mayShrink);
-    if (magic == CompactMagic || magic == PackedMagic) image = Texture_DecodeCompact(block, size);
+    if (magic == PNG_MAGIC) image = ReadImageToRGBA(block, size, mayShrink);
+    if (magic == COMPACT_MAGIC || magic == PACKED_MAGIC) image = Texture_DecodeCompact(block, size);
     const uint32_t* pixels = image.pixels.get();
     return {std::move(image.pixels), pixels, image.width, image.height};
 }

@@ -51,19 +51,19 @@ void gif_open(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 }
 
 int SamplingFactor(int quality) {
-    return quality == 0 ? GifWriter::FixedPalette : quality == 1 ? 30 : quality == 3 ? 1 : 10;
+    return quality == 0 ? GifWriter::FIXED_PALETTE : quality == 1 ? 30 : quality == 3 ? 1 : 10;
 }
 
 void gif_add_surface(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    constexpr int UsualQuality = 2;
+    constexpr int USUAL_QUALITY = 2;
     result = RValue::Real(-1);
     GifWriter* gif = Gif_Get(Arg_GetInt32(args, 0));
     const SurfaceEntry* surface = GR_Surface_Get(Arg_GetInt32(args, 1));
     const int delay = Arg_GetInt32(args, 2);
     const int x = argc >= 5 ? Arg_GetInt32(args, 3) : 0, y = argc >= 5 ? Arg_GetInt32(args, 4) : 0;
-    const int samplingFactor = SamplingFactor(argc >= 6 ? Arg_GetInt32(args, 5) : UsualQuality);
+    const int samplingFactor = SamplingFactor(argc >= 6 ? Arg_GetInt32(args, 5) : USUAL_QUALITY);
     if (!gif || !surface) return;
-    if (samplingFactor != GifWriter::FixedPalette && gif->PixelCount() < NeuQuant::FewestPixels)
+    if (samplingFactor != GifWriter::FIXED_PALETTE && gif->PixelCount() < NeuQuant::FEWEST_PIXELS)
         return Error_Raise("Gif too small");
     const ImagePixels picture{
         GR_Texture_ReadPixels(GR_Texture_GetTexture(surface->texture), 0, 0, surface->width, surface->height),

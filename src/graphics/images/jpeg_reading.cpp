@@ -112,9 +112,9 @@ bool ReadPicture(JpegReader& reader, const uint8_t* data, size_t length) {
     reader.image.pixels = std::make_unique_for_overwrite<uint32_t[]>(width * height);
     reader.row.resize(width * size_t(components));
     uint32_t* out = reader.image.pixels.get();
-    for (size_t y = 0; y < height; y++) {
+    for (size_t y = 0; y < height; ++y) {
         if (!ReadRow(reader)) return false;
-        for (size_t x = 0; x < width; x++)
+        for (size_t x = 0; x < width; ++x)
             *out++ = PixelOf(&reader.row[x * size_t(components)], components);
     }
     return !reader.message[0];

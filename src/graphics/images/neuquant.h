@@ -9,8 +9,8 @@
 
 class NeuQuant {
   public:
-    static constexpr int Colours = 256;
-    static constexpr size_t FewestPixels = 503; // the longest step from one sample to the next
+    static constexpr int COLOURS = 256;
+    static constexpr size_t FEWEST_PIXELS = 503; // the longest step from one sample to the next
 
     // Learns from one pixel in `samplingFactor`. Pixels and colours are 0xBBGGRR; alpha does not count.
     NeuQuant(std::span<const uint32_t> pixels, int samplingFactor);
@@ -25,8 +25,8 @@ class NeuQuant {
     void MoveTowards(int winner, const Neuron& pixel, double rate, int radius);
     void BuildIndex();
 
-    std::array<Neuron, Colours> network{};
-    std::array<double, Colours> bias{}, frequency{};
-    std::array<std::array<int, 3>, Colours> colours{}; // sorted by green
+    std::array<Neuron, COLOURS> network{};
+    std::array<double, COLOURS> bias{}, frequency{};
+    std::array<std::array<int, 3>, COLOURS> colours{}; // sorted by green
     std::array<int, 256> greenIndex{};                 // where the search for a green begins
 };

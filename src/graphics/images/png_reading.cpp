@@ -13,14 +13,14 @@
 
 namespace {
 
-constexpr size_t SignatureLength = 8;
+constexpr size_t SIGNATURE_LENGTH = 8;
 
 struct PngReader {
     png_structp png = nullptr;
     png_infop info = nullptr;
     const uint8_t* data;
     size_t length;
-    size_t position = SignatureLength;
+    size_t position = SIGNATURE_LENGTH;
     ImagePixels image;
     std::vector<png_bytep> rows;
 
@@ -59,7 +59,7 @@ void SetTransforms(png_structp png, png_infop info) {
 }
 
 bool Open(PngReader& reader) {
-    if (reader.length < SignatureLength || png_sig_cmp(reader.data, 0, SignatureLength) != 0) {
+    if (reader.length < SIGNATURE_LENGTH || png_sig_cmp(reader.data, 0, SIGNATURE_LENGTH) != 0) {
         OutputConsole.Output("Not a PNG\n");
         return false;
     }
@@ -72,7 +72,7 @@ bool ReadPNG_Header(PngReader& reader) {
     if (!Open(reader)) return false;
     if (setjmp(png_jmpbuf(reader.png))) return false;
     png_set_read_fn(reader.png, &reader, PngMemoryRead);
-    png_set_sig_bytes(reader.png, SignatureLength);
+    png_set_sig_bytes(reader.png, SIGNATURE_LENGTH);
     png_read_info(reader.png, reader.info);
     SetTransforms(reader.png, reader.info);
     png_read_update_info(reader.png, reader.info);
@@ -91,7 +91,7 @@ bool ReadPNG(PngReader& reader) {
     if (!ReadPNG_Header(reader)) return false;
     size_t width = size_t(reader.image.width), height = size_t(reader.image.height);
     reader.image.pixels = std::make_unique_for_overwrite<uint32_t[]>(width * height);
-    for (size_t y = 0; y < height; y++)
+    for (size_t y = 0; y < height; ++y)
         reader.rows.push_back(reinterpret_cast<png_bytep>(&reader.image.pixels[y * width]));
     return ReadRows(reader);
 }

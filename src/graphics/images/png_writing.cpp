@@ -80,7 +80,7 @@ bool Create(PngWriter& writer) {
 std::vector<uint8_t> Image_EncodePNG(const uint32_t* pixels, int width, int height) {
     PngWriter writer;
     if (!pixels || !Image_IsSizeAllowed(width, height) || !Create(writer)) return {};
-    for (int y = 0; y < height; y++) // libpng does not change them
+    for (int y = 0; y < height; ++y) // libpng does not change them
         writer.rows.push_back(
             reinterpret_cast<png_bytep>(const_cast<uint32_t*>(pixels + size_t(y) * size_t(width))));
     if (!Encode(writer, width, height)) return {};

@@ -12,16 +12,16 @@
 
 namespace {
 
-constexpr size_t RegisterBytes = 16, MatrixBytes = 64;
-constexpr uint32_t FloatType = 5;
-constexpr GpuStage Stages[] = {GpuStage::vertex, GpuStage::pixel};
+constexpr size_t REGISTER_BYTES = 16, MATRIX_BYTES = 64;
+constexpr uint32_t FLOAT_TYPE = 5;
+constexpr GpuStage STAGES[] = {GpuStage::vertex, GpuStage::pixel};
 
 int UsageOf(std::string semantic) {
     for (char& letter : semantic)
         letter = char(std::toupper(uint8_t(letter)));
-    for (int usage = usagePosition; usage <= usageFog; usage++)
+    for (int usage = USAGE_POSITION; usage <= USAGE_FOG; ++usage)
         if (semantic == VertexUsage_SemanticName(usage)) return usage;
-    return usageTexCoord;
+    return USAGE_TEX_COORD;
 }
 
 // Compilers put something in front of the names that the game's author gave.
@@ -35,23 +35,23 @@ auto FindByName(const std::vector<Named>& list, std::string_view prefix, std::st
 
 // Each element of an array begins a register of its own.
 void WriteSpread(std::byte* to, const ShaderUniform& uniform, std::span<const std::byte> data) {
-    const size_t elementBytes = size_t(uniform.columns) * 4;
-    const size_t given = data.size() / elementBytes;
-    if (given == 0 || (given - 1) * RegisterBytes + elementBytes > uniform.size) {
+    const size_t ELEMENT_BYTES = size_t(uniform.columns) * 4;
+    const size_t given = data.size() / ELEMENT_BYTES;
+    if (given == 0 || (given - 1) * REGISTER_BYTES + ELEMENT_BYTES > uniform.size) {
         DebugConsole.Output("Trying to set too %s data for shader uniform %s...\n", given ? "much" : "little",
                             uniform.name.c_str());
         return;
     }
     for (size_t from = 0, place = 0; from < data.size() && place < uniform.size;
-         from += elementBytes, place += RegisterBytes)
+         from += ELEMENT_BYTES, place += REGISTER_BYTES)
         std::memcpy(to + place, &data[from],
-                    std::min({elementBytes, data.size() - from, uniform.size - place}));
+                    std::min({ELEMENT_BYTES, data.size() - from, uniform.size - place}));
 }
 
 void WriteTransposed(std::byte* to, std::span<const std::byte> data) {
-    for (size_t matrix = 0; matrix + MatrixBytes <= data.size(); matrix += MatrixBytes)
-        for (size_t row = 0; row < 4; row++)
-            for (size_t column = 0; column < 4; column++)
+    for (size_t matrix = 0; matrix + MATRIX_BYTES <= data.size(); matrix += MATRIX_BYTES)
+        for (size_t row = 0; row < 4; ++row)
+            for (size_t column = 0; column < 4; ++column)
                 std::memcpy(to + matrix + (column * 4 + row) * 4, &data[matrix + (row * 4 + column) * 4], 4);
 }
 
@@ -68,8 +68,8 @@ ShaderProgram::ShaderProgram(ShaderReflection vertex, ShaderReflection pixel, bo
 void ShaderProgram::AddStage(GpuStage stage, ShaderReflection& reflection) {
     const auto firstBuffer = uint32_t(buffers.size());
     for (const ShaderReflection::Buffer& buffer : reflection.buffers) {
-        const size_t registers = (buffer.size + RegisterBytes - 1) / RegisterBytes;
-        buffers.push_back({stage, buffer.slot, std::vector<std::byte>(registers * RegisterBytes)});
+        const size_t registers = (buffer.size + REGISTER_BYTES - 1) / REGISTER_BYTES;
+        buffers.push_back({stage, buffer.slot, std::vector<std::byte>(registers * REGISTER_BYTES)});
     }
     for (ShaderUniform& uniform : reflection.uniforms) {
         if (uniform.buffer >= reflection.buffers.size() ||
@@ -103,7 +103,7 @@ std::optional<ShaderProgram::Failure> ShaderProgram::Link(const std::array<std::
 std::optional<ShaderProgram::Failure> ShaderProgram::CreateDeviceObjects() {
     ReleaseDeviceObjects();
     std::array<std::string, 2> sources;
-    for (GpuStage stage : Stages) {
+    for (GpuStage stage : STAGES) {
         std::string problem;
         sources[size_t(stage)] = Dxbc_Translate(bytecode[size_t(stage)], stage, problem);
         if (sources[size_t(stage)].empty()) return Failure{stage, problem};
@@ -159,7 +159,7 @@ bool ShaderProgram::WriteConstant(int handle, std::span<const std::byte> data) {
     const std::span<const std::byte> fitting = data.first(std::min<size_t>(data.size(), uniform.size));
     if (uniform.arrayElements && uniform.rows == 1 && uniform.columns >= 1 && uniform.columns < 4)
         WriteSpread(to, uniform, data);
-    else if (transposes && uniform.columns == 4 && uniform.rows == 4 && uniform.type == FloatType)
+    else if (transposes && uniform.columns == 4 && uniform.rows == 4 && uniform.type == FLOAT_TYPE)
         WriteTransposed(to, fitting);
     else
         std::ranges::copy(fitting, to);

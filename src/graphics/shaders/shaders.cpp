@@ -52,9 +52,9 @@ bool CreateDeviceObjects(CShader& shader) {
 
 void ShaderM_CompileShader(CShader& shader, uint32_t kind, const ByteReader& vertex,
                            const ByteReader& pixel) {
-    constexpr uint32_t ColumnMajorKind = 1;
-    shader.program = std::make_unique<ShaderProgram>(ShaderM_ReadReflection(vertex),
-                                                     ShaderM_ReadReflection(pixel), kind == ColumnMajorKind);
+    constexpr uint32_t COLUMN_MAJOR_KIND = 1;
+    shader.program = std::make_unique<ShaderProgram>(
+        ShaderM_ReadReflection(vertex), ShaderM_ReadReflection(pixel), kind == COLUMN_MAJOR_KIND);
     if (!CreateDeviceObjects(shader)) return;
     const ShaderProgram& program = *shader.program;
     shader.baseTextureSlot = program.FindSamplerSlot("zv_BaseTexture");
@@ -68,11 +68,11 @@ void ShaderM_CompileShader(CShader& shader, uint32_t kind, const ByteReader& ver
 
 // A record holds the shader in other languages as well, for other devices.
 std::unique_ptr<CShader> ReadShader(ByteReader record, const ByteReader& file) {
-    constexpr uint32_t HasTail = 0x80000000;
+    constexpr uint32_t HAS_TAIL = 0x80000000;
     auto shader = std::make_unique<CShader>();
     shader->index = int(shaders.size());
     if (const uint32_t name = record.ReadUInt32()) shader->name = file.TextAt(name);
-    const uint32_t kind = record.ReadUInt32() & ~HasTail;
+    const uint32_t kind = record.ReadUInt32() & ~HAS_TAIL;
     record.Skip(6 * sizeof(uint32_t));
     const uint32_t vertex = record.ReadUInt32(), pixel = record.ReadUInt32();
     if (vertex && pixel) {
@@ -92,7 +92,7 @@ std::unique_ptr<CShader> ReadShader(ByteReader record, const ByteReader& file) {
 
 bool Shader_Load(ByteReader chunk, const ByteReader& file) {
     Shader_FreeAll();
-    for (int32_t left = chunk.ReadCount(sizeof(uint32_t)); left > 0; left--) {
+    for (int32_t left = chunk.ReadCount(sizeof(uint32_t)); left > 0; --left) {
         const uint32_t offset = chunk.ReadUInt32();
         if (offset == 0) continue;
         try {
@@ -166,8 +166,8 @@ template<class Number> bool WriteFour(int handle, std::span<const Number> values
 }
 
 void UploadLights() {
-    std::array<LightVector, LightCount> directions, places, colours;
-    for (size_t i = 0; i < LightCount; i++) {
+    std::array<LightVector, LIGHT_COUNT> directions, places, colours;
+    for (size_t i = 0; i < LIGHT_COUNT; ++i) {
         const ScriptLight& light = GameLighting.lights[i];
         directions[i] = light.direction;
         places[i] = light.positionAndRange;

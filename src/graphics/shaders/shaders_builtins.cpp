@@ -61,7 +61,7 @@ void SetValues(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
     VertexBuilder_Flush();
     std::array<Number, 4> values;
     const int count = std::clamp(argc - 1, 0, 4);
-    for (int i = 0; i < count; i++)
+    for (int i = 0; i < count; ++i)
         values[size_t(i)] = Get(args, i + 1);
     Set(Arg_GetInt32(args, 0), std::span(values).first(size_t(count)));
 }
@@ -74,14 +74,14 @@ void SetArray(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const RefDynamicArrayOfRValue& array = *args[1].array;
     if (array.length < Group) return Error_Raise("Illegal array count");
     std::vector<Number> values(size_t(array.length / Group * Group));
-    for (size_t i = 0; i < values.size(); i++)
+    for (size_t i = 0; i < values.size(); ++i)
         values[i] = Get(array.items, int(i));
     Set(Arg_GetInt32(args, 0), values);
 }
 
 void shader_set_uniform_matrix(RValue&, CInstance*, CInstance*, int, RValue* args) {
     VertexBuilder_Flush();
-    Shader_SetUniformMatrix(Arg_GetInt32(args, 0), GR_GetMatrix(matrixWorld));
+    Shader_SetUniformMatrix(Arg_GetInt32(args, 0), GR_GetMatrix(MATRIX_WORLD));
 }
 
 // --- textures ---------------------------------------------------------------------------------------------

@@ -24,7 +24,7 @@ void GR_Surface_Draw(int id, float x, float y) { GR_Texture_Draw(GR_Surface_GetT
 
 void GR_Surface_DrawExt(int id, float x, float y, float scaleX, float scaleY, float angle, uint32_t colour,
                         float alpha) {
-    GR_Texture_DrawExt(GR_Surface_GetTexture(id), 0, 0, x, y, scaleX, scaleY, angle * DegreesToRadians,
+    GR_Texture_DrawExt(GR_Surface_GetTexture(id), 0, 0, x, y, scaleX, scaleY, angle * DEGREES_TO_RADIANS,
                        colour, alpha);
 }
 
@@ -50,7 +50,7 @@ void GR_Surface_DrawGeneral(int id, float left, float top, float width, float he
                             float scaleX, float scaleY, float angle, uint32_t colour1, uint32_t colour2,
                             uint32_t colour3, uint32_t colour4, float alpha) {
     GR_Texture_DrawGeneral(GR_Surface_GetTexture(id), left, top, width, height, x, y, scaleX, scaleY,
-                           angle * DegreesToRadians, colour1, colour2, colour3, colour4, alpha);
+                           angle * DEGREES_TO_RADIANS, colour1, colour2, colour3, colour4, alpha);
 }
 
 void GR_Surface_DrawTiled(int id, float x, float y, float scaleX, float scaleY, bool across, bool down,
@@ -65,7 +65,7 @@ bool IsNear(float number, float wanted) { return std::abs(number - wanted) < 1e-
 
 // Whether one unit is one pixel, from the target's upper left corner on.
 bool ViewShowsPixels() {
-    const Matrix& m = GR_GetMatrix(matrixWorldViewProjection);
+    const Matrix& m = GR_GetMatrix(MATRIX_WORLD_VIEW_PROJECTION);
     const GpuRect& view = CurrentViewport;
     return view.x == 0 && view.y == 0 && IsNear(m[0], 2 / float(view.width)) &&
            IsNear(m[5], -2 / float(view.height)) && IsNear(m[12], -1) && IsNear(m[13], 1) &&
@@ -75,8 +75,8 @@ bool ViewShowsPixels() {
 } // namespace
 
 bool GR_Surface_CopyToView(int id, int x, int y) {
-    constexpr int AllChannels = 15;
-    if (Shader_IsBound() || RenderStates.GetRenderState(rsColourMask) != AllChannels || !ViewShowsPixels())
+    constexpr int ALL_CHANNELS = 15;
+    if (Shader_IsBound() || RenderStates.GetRenderState(RS_COLOUR_MASK) != ALL_CHANNELS || !ViewShowsPixels())
         return false;
     return GR_D3D_CopyToTarget(GR_Texture_GetTexture(GR_Surface_GetTexture(id)), x, y);
 }
@@ -86,18 +86,18 @@ bool GR_Surface_CopyToView(int id, int x, int y) {
 void GR_CopyTextureRect(TextureD3D* destination, float x, float y, TextureD3D* source, float sourceX,
                         float sourceY, float width, float height) {
     VertexBuilder_Flush();
-    const Matrix view = GR_GetMatrix(matrixView), projection = GR_GetMatrix(matrixProjection);
-    const Matrix world = GR_GetMatrix(matrixWorld);
+    const Matrix view = GR_GetMatrix(MATRIX_VIEW), projection = GR_GetMatrix(MATRIX_PROJECTION);
+    const Matrix world = GR_GetMatrix(MATRIX_WORLD);
     const GpuRect viewport = CurrentViewport;
     const bool cullingDisabled = CullingDisabled;
     GR_SetViewport(0, 0, destination->width, destination->height);
     GR_Set2DViewMatrices(0, 0, float(destination->width), float(destination->height), 0);
-    GR_SetMatrix(matrixWorld, IdentityMatrix);
+    GR_SetMatrix(MATRIX_WORLD, IDENTITY_MATRIX);
     float sourceWidth = float(source->width), sourceHeight = float(source->height);
-    constexpr uint32_t White = 0xFFFFFFFF;
+    constexpr uint32_t WHITE = 0xFFFFFFFF;
     GR_EmitTexturedQuad(source, x, y, x + width, y, x + width, y + height, x, y + height,
                         sourceX / sourceWidth, sourceY / sourceHeight, (sourceX + width) / sourceWidth,
-                        (sourceY + height) / sourceHeight, White, White, White, White);
+                        (sourceY + height) / sourceHeight, WHITE, WHITE, WHITE, WHITE);
     VertexBuilder_Flush();
     GR_SetMatrices(&world, &view, &projection);
     GR_SetViewport(viewport.x, viewport.y, viewport.width, viewport.height);
@@ -114,7 +114,7 @@ std::unique_ptr<IBitmap> GR_Surface_GrabPixels(int id, int x, int y, int width, 
             "Trying to grab data from outside surface bounds: x = %d, y = %d, w = %d, h = %d\n", x, y, width,
             height);
     auto bitmap = TBitmap_Create();
-    bitmap->SetFormat(bitmap32Bits);
+    bitmap->SetFormat(BITMAP_32_BITS);
     bitmap->SetWidth(width);
     bitmap->SetHeight(height);
     uint8_t* first = bitmap->Lock(0);

@@ -25,7 +25,7 @@ CHashTable<SurfaceEntry*>& Surfaces() {
 int nextId = 0;
 
 // What was drawn into, and how, before a surface took its place.
-using Targets = std::array<int, SurfaceTargets>;
+using Targets = std::array<int, SURFACE_TARGETS>;
 struct SurfaceStackEntry {
     GpuRect viewport;
     bool hasCamera = false; // whether the matrices below are a camera's
@@ -34,8 +34,8 @@ struct SurfaceStackEntry {
     Targets targets{};
     bool pushedSet = false; // of the device's targets; not when the first target stayed the same
 };
-constexpr int StackSize = 17;
-std::array<SurfaceStackEntry, StackSize> stack;
+constexpr int STACK_SIZE = 17;
+std::array<SurfaceStackEntry, STACK_SIZE> stack;
 int stackDepth = 0;
 Targets currentTargets = {-1, -1, -1, -1};
 
@@ -54,7 +54,7 @@ void SetApplicationSize(int id, int width, int height) {
 
 // Targets 1 to 3 can be set without a first one, and then no reset takes them back.
 void ClearTargets() {
-    for (int target = 1; target < SurfaceTargets; target++)
+    for (int target = 1; target < SURFACE_TARGETS; ++target)
         if (currentTargets[size_t(target)] != -1) GR_D3D_SetRenderTarget(target, nullptr);
     currentTargets.fill(-1);
 }
@@ -81,7 +81,7 @@ int GR_Surface_Create(int width, int height, int id) {
     SurfaceEntry* surface = GR_Surface_Get(id);
     if (id < 0) {
         while (GR_Surface_Exists(nextId))
-            nextId++;
+            ++nextId;
         surface = new SurfaceEntry{.id = nextId++};
         Surfaces().Add(surface->id, surface);
     }
@@ -153,7 +153,7 @@ int GR_Surface_GetTexture(int id) {
 
 int GR_Surface_GetTarget() { return currentTargets[0]; }
 int GR_Surface_GetTargetExt(int target) {
-    return target >= 0 && target < SurfaceTargets ? currentTargets[size_t(target)] : -1;
+    return target >= 0 && target < SURFACE_TARGETS ? currentTargets[size_t(target)] : -1;
 }
 int GR_Surface_StackDepth() { return stackDepth; }
 
@@ -199,7 +199,7 @@ void RestoreView(const SurfaceStackEntry& entry) {
 }
 
 void RestoreFurtherTargets(const Targets& targets) {
-    for (size_t target = 1; target < targets.size(); target++)
+    for (size_t target = 1; target < targets.size(); ++target)
         if (targets[target] != currentTargets[target])
             GR_D3D_SetRenderTarget(int(target),
                                    GR_Texture_GetTexture(GR_Surface_GetTexture(targets[target])));
@@ -225,7 +225,7 @@ void PopTarget() {
 } // namespace
 
 bool GR_Surface_SetTarget(int target, int id) {
-    if (target < 0 || target >= SurfaceTargets) return false;
+    if (target < 0 || target >= SURFACE_TARGETS) return false;
     bool changes = currentTargets[size_t(target)] != id;
     if (changes) {
         if (!GR_HasDevice()) return false;
@@ -238,7 +238,7 @@ bool GR_Surface_SetTarget(int target, int id) {
     }
     TextureD3D* texture = GR_Texture_GetTexture(surface->texture);
     if (!texture) return false;
-    if (stackDepth >= StackSize) {
+    if (stackDepth >= STACK_SIZE) {
         Error_Raise(
             "Surface stack is full - ensure surface_reset_target() is called for each surface_set_target().");
         return false;
@@ -272,5 +272,5 @@ void GR_Surface_FreeAll() {
         delete node.value;
     }
     Surfaces().Clear();
-    ApplicationSurface.surface = NoApplicationSurface;
+    ApplicationSurface.surface = NO_APPLICATION_SURFACE;
 }

@@ -33,7 +33,7 @@ std::vector<SurfaceEntry> GR_Surface_List();
 extern bool NewSurfacesHaveDepth;
 
 // --- drawing into them ---
-constexpr int SurfaceTargets = 4;
+constexpr int SURFACE_TARGETS = 4;
 // Target 0 pushes what was drawn into before; the further ones (1 to 3) only add to it.
 bool GR_Surface_SetTarget(int target, int id);
 bool GR_Surface_ResetTarget();

@@ -18,7 +18,7 @@ namespace {
 int Int(const RValue* args, int index) { return Arg_GetInt32(args, index); }
 float Float(const RValue* args, int index) { return Arg_GetFloat(args, index); }
 
-constexpr uint32_t White = 0xFFFFFF;
+constexpr uint32_t WHITE = 0xFFFFFF;
 
 // False, after a runtime error, when there is no such surface.
 bool NeedSurface(int id) {
@@ -57,9 +57,9 @@ void surface_free(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 void surface_resize(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    constexpr int LargestSide = 8192;
+    constexpr int LARGEST_SIDE = 8192;
     int id = Int(args, 0), width = Int(args, 1), height = Int(args, 2);
-    if (width < 1 || height < 1 || width > LargestSide || height > LargestSide)
+    if (width < 1 || height < 1 || width > LARGEST_SIDE || height > LARGEST_SIDE)
         return Error_Raise("Invalid surface dimensions");
     if (id == ApplicationSurface.surface) { // the frame is being drawn into it
         ApplicationSurface.resizePending = true;
@@ -158,8 +158,8 @@ void Copy(int destination, int x, int y, int source, int left, int top, int widt
     TargetScope scope;
     if (!to || !from || !GR_Surface_SetTarget(0, destination)) return;
     RenderStates.PushState();
-    RenderStates.SetRenderState(rsBlend, 0);
-    RenderStates.SetRenderState(rsDepthTest, 0);
+    RenderStates.SetRenderState(RS_BLEND, 0);
+    RenderStates.SetRenderState(RS_DEPTH_TEST, 0);
     GR_CopyTextureRect(to, float(x), float(y), from, float(left), float(top), float(width), float(height));
     RenderStates.PopState();
 }
@@ -199,7 +199,7 @@ void draw_surface_general(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 void draw_surface_part(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Surface_DrawPart(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
-                        Float(args, 5), Float(args, 6), 1, 1, White, GR_Draw_GetAlpha());
+                        Float(args, 5), Float(args, 6), 1, 1, WHITE, GR_Draw_GetAlpha());
 }
 void draw_surface_part_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
     GR_Surface_DrawPart(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),
@@ -209,7 +209,7 @@ void draw_surface_part_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
 void draw_surface_stretched(RValue&, CInstance*, CInstance*, int, RValue* args) {
     int id = Int(args, 0);
     if (!NeedSurface(id)) return;
-    GR_Surface_DrawStretched(id, Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4), White,
+    GR_Surface_DrawStretched(id, Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4), WHITE,
                              GR_Draw_GetAlpha());
 }
 void draw_surface_stretched_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
@@ -228,7 +228,7 @@ void DrawTiled(int id, float x, float y, float scaleX, float scaleY, uint32_t co
 }
 
 void draw_surface_tiled(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), 1, 1, White, GR_Draw_GetAlpha());
+    DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), 1, 1, WHITE, GR_Draw_GetAlpha());
 }
 void draw_surface_tiled_ext(RValue&, CInstance*, CInstance*, int, RValue* args) {
     DrawTiled(Int(args, 0), Float(args, 1), Float(args, 2), Float(args, 3), Float(args, 4),

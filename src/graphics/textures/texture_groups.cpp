@@ -46,7 +46,7 @@ bool TextureGroup_Load(ByteReader chunk, const ByteReader& file) {
         DebugConsole.Output("Texture groups of version %u are not known\n", version);
         return true;
     }
-    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; count--)
+    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; --count)
         try {
             groups.push_back(ReadGroup(file, chunk.ReadUInt32()));
         } catch (const DamagedData& damage) {
@@ -82,7 +82,7 @@ bool EmbeddedImage_Load(ByteReader chunk, const ByteReader& file) {
         DebugConsole.Output("Embedded images of version %u are not known\n", version);
         return true;
     }
-    for (int count = chunk.ReadCount(2 * sizeof(uint32_t)); count > 0; count--) {
+    for (int count = chunk.ReadCount(2 * sizeof(uint32_t)); count > 0; --count) {
         const char* name = file.TextAt(chunk.ReadUInt32());
         if (const TPageEntry* entry = TexturePage_At(file, chunk.ReadUInt32()))
             embeddedImages.push_back({name, entry});

@@ -23,11 +23,11 @@ int MaxTextureSize = 2048;
 namespace {
 
 TextureD3D* firstRecord = nullptr;
-std::array<TextureD3D*, GpuTextureStages> boundTextures{};
-std::bitset<GpuTextureStages> staleStages; // what the device was given for these is gone
+std::array<TextureD3D*, GPU_TEXTURE_STAGES> boundTextures{};
+std::bitset<GPU_TEXTURE_STAGES> staleStages; // what the device was given for these is gone
 
-constexpr int LargestSide = 16384;
-constexpr int AnyMips = -1; // the caller does not care for mip levels
+constexpr int LARGEST_SIDE = 16384;
+constexpr int ANY_MIPS = -1; // the caller does not care for mip levels
 
 // The size of the padded picture: a power of two, as far as the device has textures of that size.
 int PaddedSide(int side) {
@@ -48,7 +48,7 @@ TextureD3D::TextureD3D(int width, int height, int mipRequest)
 TextureD3D* TextureD3D_First() { return firstRecord; }
 
 TextureD3D* TextureD3D_Create(int width, int height, int mipRequest, uint32_t flags, int format) {
-    bool target = flags & createTarget;
+    bool target = flags & CREATE_TARGET;
     if (width < 1 || height < 1) width = height = 0;
     if (width && !target) {
         width = PaddedSide(width);
@@ -56,29 +56,29 @@ TextureD3D* TextureD3D_Create(int width, int height, int mipRequest, uint32_t fl
     }
     auto record = new TextureD3D(width, height, target ? 0 : mipRequest);
     record->format = format;
-    if (target && flags & createDepth) record->flags |= textureHasDepth;
-    if (flags & createMips) record->flags |= textureHasMips;
-    if (flags & createSurvivesFlush) record->flags |= textureSurvivesFlush;
+    if (target && flags & CREATE_DEPTH) record->flags |= TEXTURE_HAS_DEPTH;
+    if (flags & CREATE_MIPS) record->flags |= TEXTURE_HAS_MIPS;
+    if (flags & CREATE_SURVIVES_FLUSH) record->flags |= TEXTURE_SURVIVES_FLUSH;
     if (width && !target) record->pixels = std::make_unique<uint8_t[]>(size_t(width) * size_t(height) * 4);
     return record;
 }
 
 TextureD3D* TextureD3D_CreateFromRaw(const void* pixels, int width, int height) {
-    TextureD3D* record = TextureD3D_Create(width, height, 0, 0, textureRgba8);
+    TextureD3D* record = TextureD3D_Create(width, height, 0, 0, TEXTURE_RGBA8);
     TextureD3D_Upload(record, width, height, pixels);
     return record;
 }
 
 bool TextureD3D_Upload(TextureD3D* record, int width, int height, const void* pixels) {
     if (!record->width || !record->height || width < 1 || height < 1 || !record->pixels) return true;
-    if (record->format != textureRgb565) {
+    if (record->format != TEXTURE_RGB565) {
         size_t rows = size_t(std::min(height, record->height)),
                columns = size_t(std::min(width, record->width));
         size_t pitch = size_t(record->width);
         auto to = reinterpret_cast<uint32_t*>(record->pixels.get());
         // The edge is repeated once beyond the picture, so that a smooth filter finds its own colour there.
         bool spareColumn = width < record->width, spareRow = height < record->height;
-        for (size_t y = 0; y < rows; y++) {
+        for (size_t y = 0; y < rows; ++y) {
             std::memcpy(to + y * pitch, static_cast<const uint32_t*>(pixels) + y * size_t(width),
                         columns * 4);
             if (spareColumn) to[y * pitch + columns] = to[y * pitch + columns - 1];
@@ -109,7 +109,7 @@ bool TextureD3D_UpdateRegion(TextureD3D* record, int x, int y, int width, int he
 namespace {
 
 int CountLevels(const TextureD3D& record, int width, int height, int mipMode) {
-    bool wanted = mipMode == 1 || (mipMode == 2 && record.flags & textureHasMips);
+    bool wanted = mipMode == 1 || (mipMode == 2 && record.flags & TEXTURE_HAS_MIPS);
     if (!wanted) return 1;
     int levels = std::bit_width(unsigned(std::max(width, height)));
     return record.mipRequest > 0 ? std::min(levels, record.mipRequest + 1) : levels;
@@ -131,15 +131,15 @@ void WriteMipLevels(const TextureGPUData& gpu, const void* pixels) {
     size_t width = size_t(gpu.description.width), height = size_t(gpu.description.height);
     std::vector<uint32_t> previous(static_cast<const uint32_t*>(pixels),
                                    static_cast<const uint32_t*>(pixels) + width * height);
-    for (int level = 1; level < gpu.description.levels; level++) {
+    for (int level = 1; level < gpu.description.levels; ++level) {
         size_t newWidth = std::max<size_t>(width / 2, 1), newHeight = std::max<size_t>(height / 2, 1);
         std::vector<uint32_t> next(newWidth * newHeight);
         if (width == 1 || height == 1) {
-            for (size_t i = 0; i < next.size(); i++)
+            for (size_t i = 0; i < next.size(); ++i)
                 next[i] = Mean({previous[2 * i], previous[2 * i + 1]});
         } else {
-            for (size_t y = 0; y < newHeight; y++)
-                for (size_t x = 0; x < newWidth; x++) {
+            for (size_t y = 0; y < newHeight; ++y)
+                for (size_t x = 0; x < newWidth; ++x) {
                     const uint32_t* block = &previous[2 * y * width + 2 * x];
                     next[y * newWidth + x] = Mean({block[0], block[1], block[width], block[width + 1]});
                 }
@@ -159,13 +159,13 @@ GpuTexture MakeTexture(const GpuTextureDescription& description) {
 }
 
 bool RefuseOversize(const TextureD3D& record, int width, int height) {
-    if (std::max(width, height) <= LargestSide) return false;
+    if (std::max(width, height) <= LARGEST_SIDE) return false;
     char text[256];
     std::snprintf(
         text, sizeof text,
         "Attempting to create a texture of size %d x %d in SetupD3DTexture, this is bigger than the maximum "
         "allowable dimension (%d)\n",
-        record.width, record.height, LargestSide);
+        record.width, record.height, LARGEST_SIDE);
     Runner_ShowMessage(text);
     return true;
 }
@@ -177,7 +177,7 @@ void MakeTargetBuffers(const TextureD3D& record, TextureGPUData& gpu) {
         description.samples = samples;
         gpu.multisampled = MakeTexture(description);
     }
-    if (record.flags & textureHasDepth) {
+    if (record.flags & TEXTURE_HAS_DEPTH) {
         description.format = GpuFormat::depth24Stencil8;
         gpu.depth = MakeTexture(description);
     }
@@ -192,7 +192,7 @@ void SetupD3DTexture(TextureD3D* record, int mipMode) {
     int width = record->width, height = record->height;
     bool target = !record->block && !pixels;
     if (record->block) {
-        decoded = ImageBlock_Decode(record->block, record->blockSize, !(record->flags & textureKeepsSize));
+        decoded = ImageBlock_Decode(record->block, record->blockSize, !(record->flags & TEXTURE_KEEPS_SIZE));
         if (!decoded.pixels) return;
         pixels = decoded.pixels;
         width = decoded.width;
@@ -201,7 +201,7 @@ void SetupD3DTexture(TextureD3D* record, int mipMode) {
     if (RefuseOversize(*record, width, height)) return;
 
     auto gpu = std::make_unique<TextureGPUData>();
-    GpuFormat format = record->format == textureRgb565 ? GpuFormat::rgb565 : GpuFormat::rgba8;
+    GpuFormat format = record->format == TEXTURE_RGB565 ? GpuFormat::rgb565 : GpuFormat::rgba8;
     gpu->mayHaveMips = !target && format == GpuFormat::rgba8 && std::max(width, height) > 1;
     int levels = gpu->mayHaveMips ? CountLevels(*record, width, height, mipMode) : 1;
     gpu->description = {
@@ -217,8 +217,8 @@ void SetupD3DTexture(TextureD3D* record, int mipMode) {
     if (target) MakeTargetBuffers(*record, *gpu);
     record->gpu = std::move(gpu);
     record->failed = false;
-    if (!(record->flags & textureOnGpu)) {
-        record->flags |= textureOnGpu;
+    if (!(record->flags & TEXTURE_ON_GPU)) {
+        record->flags |= TEXTURE_ON_GPU;
         Texture_ReportGpuData(record, true);
     }
 }
@@ -231,7 +231,7 @@ bool SuitsMipMode(const TextureD3D& record, int mode) {
     case 1:
         return gpu.hasMips || !gpu.mayHaveMips;
     case 2:
-        return !gpu.mayHaveMips || gpu.hasMips == ((record.flags & textureHasMips) != 0);
+        return !gpu.mayHaveMips || gpu.hasMips == ((record.flags & TEXTURE_HAS_MIPS) != 0);
     default:
         return true;
     }
@@ -252,20 +252,20 @@ void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode) {
 }
 
 void TextureD3D_Prefetch(TextureD3D* record) {
-    TextureD3D_EnsureGPU(record, true, RenderStates.GetSamplerState(0, ssMipEnable));
+    TextureD3D_EnsureGPU(record, true, RenderStates.GetSamplerState(0, SS_MIP_ENABLE));
 }
 
 void TextureD3D_ReleaseGPU(TextureD3D* record) {
     record->failed = false; // worth another try
     if (!record->gpu) return;
-    if (record->flags & textureOnGpu) {
-        record->flags &= ~uint32_t(textureOnGpu);
+    if (record->flags & TEXTURE_ON_GPU) {
+        record->flags &= ~uint32_t(TEXTURE_ON_GPU);
         Texture_ReportGpuData(record, false);
     }
     for (GpuTexture texture : {record->gpu->texture, record->gpu->multisampled, record->gpu->depth})
         if (texture != GpuTexture::none && GR_Device()) GR_Device()->DestroyTexture(texture);
     record->gpu.reset();
-    for (size_t stage = 0; stage < GpuTextureStages; stage++)
+    for (size_t stage = 0; stage < GPU_TEXTURE_STAGES; ++stage)
         if (boundTextures[stage] == record) staleStages.set(stage);
 }
 
@@ -293,7 +293,7 @@ void RemoveFromTargets(const TextureD3D* record) {
 }
 
 void Unbind(const TextureD3D* record) {
-    for (int stage = 0; stage < GpuTextureStages; stage++)
+    for (int stage = 0; stage < GPU_TEXTURE_STAGES; ++stage)
         if (boundTextures[size_t(stage)] == record) GR_D3D_BindTexture(stage, nullptr, true);
 }
 
@@ -304,20 +304,20 @@ const RenderTargetSet& GR_D3D_GetRenderTargets() { return targetStack[targetLeve
 bool GR_D3D_PushRenderTargets() {
     if (targetLevel + 1 >= targetStack.size()) return false;
     targetStack[targetLevel + 1] = targetStack[targetLevel];
-    targetLevel++;
+    ++targetLevel;
     return true;
 }
 
 bool GR_D3D_PopRenderTargets() {
     VertexBuilder_Flush();
-    if (targetLevel > 0) targetLevel--;
+    if (targetLevel > 0) --targetLevel;
     GR_D3D_ApplyRenderTargets();
     return true;
 }
 
 bool GR_D3D_SetRenderTarget(int slot, TextureD3D* record) {
     VertexBuilder_Flush();
-    if (slot < 0 || slot >= GpuColourTargets) return false;
+    if (slot < 0 || slot >= GPU_COLOUR_TARGETS) return false;
     targetStack[targetLevel].colour[size_t(slot)] = record;
     if (slot == 0) targetStack[targetLevel].depth = record;
     GR_D3D_ApplyRenderTargets();
@@ -328,10 +328,10 @@ void GR_D3D_ApplyRenderTargets() {
     if (!GR_HasDevice()) return;
     const RenderTargetSet& set = targetStack[targetLevel];
     GpuTargets targets;
-    for (size_t slot = 0; slot < GpuColourTargets; slot++) {
+    for (size_t slot = 0; slot < GPU_COLOUR_TARGETS; ++slot) {
         TextureD3D* record = set.colour[slot];
         if (!record) continue;
-        TextureD3D_EnsureGPU(record, false, AnyMips);
+        TextureD3D_EnsureGPU(record, false, ANY_MIPS);
         if (!record->gpu) continue;
         bool smooth = record->gpu->multisampled != GpuTexture::none;
         record->gpu->needsResolve |= smooth;
@@ -339,7 +339,7 @@ void GR_D3D_ApplyRenderTargets() {
         Unbind(record);
     }
     if (set.depth) {
-        TextureD3D_EnsureGPU(set.depth, false, AnyMips);
+        TextureD3D_EnsureGPU(set.depth, false, ANY_MIPS);
         if (set.depth->gpu) targets.depth = set.depth->gpu->depth;
     }
     GR_Device()->SetTargets(targets);
@@ -357,7 +357,7 @@ bool GR_D3D_CopyToTarget(TextureD3D* picture, int x, int y) {
     HostSize size = target ? HostSize{target->width, target->height} : GameDisplay.swapChainSize;
     if (x < 0 || y < 0 || x + picture->width > size.width || y + picture->height > size.height) return false;
     if (target && (!target->gpu || target->gpu->multisampled != GpuTexture::none)) return false;
-    TextureD3D_EnsureGPU(picture, true, AnyMips);
+    TextureD3D_EnsureGPU(picture, true, ANY_MIPS);
     if (!picture->gpu) return false;
     GR_Device()->Blit(target ? target->gpu->texture : GpuTexture::none,
                       {x, y, picture->width, picture->height}, picture->gpu->texture,
@@ -373,7 +373,7 @@ namespace {
 bool IsBoundAsWanted(size_t stage, TextureD3D* record) {
     if (boundTextures[stage] != record || staleStages[stage]) return false;
     return !record || (record->gpu && !record->gpu->mipsAreStale &&
-                       SuitsMipMode(*record, RenderStates.GetDeviceSamplerState(int(stage), ssMipEnable)));
+                       SuitsMipMode(*record, RenderStates.GetDeviceSamplerState(int(stage), SS_MIP_ENABLE)));
 }
 
 bool RefuseCurrentTarget(const TextureD3D* record) {
@@ -386,22 +386,22 @@ bool RefuseCurrentTarget(const TextureD3D* record) {
 
 void SendTexture(int stage) {
     TextureD3D* shown = boundTextures[size_t(stage)] ? boundTextures[size_t(stage)] : fallbackTexture;
-    if (shown) TextureD3D_EnsureGPU(shown, false, AnyMips);
+    if (shown) TextureD3D_EnsureGPU(shown, false, ANY_MIPS);
     GR_Device()->SetTexture(stage, shown && shown->gpu ? shown->gpu->texture : GpuTexture::none);
     staleStages.reset(size_t(stage));
-    GR_FrameCounters.textureSwitches++;
+    ++GR_FrameCounters.textureSwitches;
 }
 
 } // namespace
 
 void GR_D3D_BindTexture(int stage, TextureD3D* record, bool force) {
-    if (stage < 0 || stage >= GpuTextureStages) return;
+    if (stage < 0 || stage >= GPU_TEXTURE_STAGES) return;
     TextureD3D*& bound = boundTextures[size_t(stage)];
     if (!force && (IsBoundAsWanted(size_t(stage), record) || RefuseCurrentTarget(record))) return;
     if (!GR_HasDevice()) return;
     if (record) {
-        if (!bound) StateManager_MarkDirty(uint32_t(groupSampler0) << stage);
-        TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, ssMipEnable));
+        if (!bound) StateManager_MarkDirty(uint32_t(GROUP_SAMPLER0) << stage);
+        TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, SS_MIP_ENABLE));
     }
     bound = record && record->gpu ? record : nullptr;
     SendTexture(stage);
@@ -409,10 +409,10 @@ void GR_D3D_BindTexture(int stage, TextureD3D* record, bool force) {
 
 // A texture that another stage has brought back stays as it is, or that stage would lose it in turn.
 void GR_D3D_RestoreTextures() {
-    for (int stage = 0; staleStages.any() && stage < GpuTextureStages; stage++) {
+    for (int stage = 0; staleStages.any() && stage < GPU_TEXTURE_STAGES; ++stage) {
         if (!staleStages[size_t(stage)]) continue;
         if (TextureD3D* record = boundTextures[size_t(stage)]; record && !record->gpu)
-            TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, ssMipEnable));
+            TextureD3D_EnsureGPU(record, true, RenderStates.GetDeviceSamplerState(stage, SS_MIP_ENABLE));
         SendTexture(stage);
     }
 }
@@ -420,7 +420,7 @@ void GR_D3D_RestoreTextures() {
 void GR_SetTexture(int stage, TextureD3D* record) { GR_D3D_BindTexture(stage, record, false); }
 
 void GR_D3D_UnbindAllTextures() {
-    for (int stage = 0; stage < GpuTextureStages; stage++)
+    for (int stage = 0; stage < GPU_TEXTURE_STAGES; ++stage)
         GR_D3D_BindTexture(stage, nullptr, true);
 }
 
@@ -438,7 +438,7 @@ bool TextureD3D_Free(TextureD3D* record) {
     if (!record) return true;
     VertexBuilder_ForgetTexture(record);
     if (record != displayTarget)
-        for (size_t level = 0; level <= targetLevel; level++)
+        for (size_t level = 0; level <= targetLevel; ++level)
             if (Contains(targetStack[level], record)) {
                 Error_Raise(
                     "Cannot free this surface - call surface_reset_target before calling surface_free\n");
@@ -456,24 +456,24 @@ bool TextureD3D_Free(TextureD3D* record) {
 // --- the display's own textures ---------------------------------------------------------------------------
 
 void GR_D3D_UpdateMaxTextureSize() {
-    MaxTextureSize = std::min(GR_Device()->Capabilities().largestTexture, LargestSide);
+    MaxTextureSize = std::min(GR_Device()->Capabilities().largestTexture, LARGEST_SIDE);
 }
 
 TextureD3D* GR_D3D_GetDisplayTarget() { return displayTarget; }
 
 void GR_D3D_CreateFallbackTexture() {
     const std::vector<uint32_t> white(16 * 16, 0xFFFFFFFF);
-    fallbackTexture = TextureD3D_Create(16, 16, 1, createSurvivesFlush, textureRgba8);
+    fallbackTexture = TextureD3D_Create(16, 16, 1, CREATE_SURVIVES_FLUSH, TEXTURE_RGBA8);
     TextureD3D_Upload(fallbackTexture, 16, 16, white.data());
-    TextureD3D_EnsureGPU(fallbackTexture, false, AnyMips);
+    TextureD3D_EnsureGPU(fallbackTexture, false, ANY_MIPS);
     staleStages.set(); // the empty ones showed the one before
 }
 
 void GR_D3D_CreateDisplayTarget() {
     HostSize size = GameDisplay.backBufferSize;
     displayTarget = TextureD3D_Create(std::max(size.width, 1), std::max(size.height, 1), 1,
-                                      createTarget | createDepth | createSurvivesFlush, textureRgba8);
-    TextureD3D_EnsureGPU(displayTarget, true, AnyMips);
+                                      CREATE_TARGET | CREATE_DEPTH | CREATE_SURVIVES_FLUSH, TEXTURE_RGBA8);
+    TextureD3D_EnsureGPU(displayTarget, true, ANY_MIPS);
 }
 
 void GR_D3D_FreeDefaultTextures() {

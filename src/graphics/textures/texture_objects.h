@@ -11,22 +11,22 @@
 
 #include "host/gpu/gpu_device.h"
 
-enum TextureFormatCode : int { textureRgba8 = 6, textureRgb565 = 11 };
+enum TextureFormatCode : int { TEXTURE_RGBA8 = 6, TEXTURE_RGB565 = 11 };
 
 enum TextureRecordFlag : uint32_t {
-    textureKeepsSize = 0x2,       // not reduced by the global texture scale
-    textureHasMips = 0x10,        // marked for mip levels
-    textureOnGpu = 0x80,          // GPU data present
-    textureSurvivesFlush = 0x100, // unless the flush is forced
-    textureHasDepth = 0x200,      // a target with a depth buffer
+    TEXTURE_KEEPS_SIZE = 0x2,       // not reduced by the global texture scale
+    TEXTURE_HAS_MIPS = 0x10,        // marked for mip levels
+    TEXTURE_ON_GPU = 0x80,          // GPU data present
+    TEXTURE_SURVIVES_FLUSH = 0x100, // unless the flush is forced
+    TEXTURE_HAS_DEPTH = 0x200,      // a target with a depth buffer
 };
 
 // For TextureD3D_Create.
 enum TextureCreateFlag : uint32_t {
-    createTarget = 0x2, // exact size, no pixels in memory
-    createDepth = 0x4,  // with createTarget only
-    createMips = 0x20,
-    createSurvivesFlush = 0x40,
+    CREATE_TARGET = 0x2, // exact size, no pixels in memory
+    CREATE_DEPTH = 0x4,  // with CREATE_TARGET only
+    CREATE_MIPS = 0x20,
+    CREATE_SURVIVES_FLUSH = 0x40,
 };
 
 struct TextureGPUData {
@@ -44,7 +44,7 @@ class TextureD3D {
   public:
     TextureD3D(int width, int height, int mipRequest);
 
-    int format = textureRgba8;
+    int format = TEXTURE_RGBA8;
     int width = 0, height = 0;
     int mipRequest = 0; // levels below the base; 0 for as many as the size allows
     int textureId = -1; // in the texture table
@@ -87,7 +87,7 @@ TextureD3D* GR_D3D_GetBoundTexture(int stage); // null for none
 
 // --- render targets ---
 struct RenderTargetSet {
-    std::array<TextureD3D*, GpuColourTargets> colour{};
+    std::array<TextureD3D*, GPU_COLOUR_TARGETS> colour{};
     TextureD3D* depth = nullptr;
 };
 const RenderTargetSet& GR_D3D_GetRenderTargets(); // the current set; without any the window's back buffer

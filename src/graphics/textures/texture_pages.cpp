@@ -88,7 +88,7 @@ void TexturePages_Init() {
 }
 
 bool TexturePages_LoadEntries(ByteReader chunk, const ByteReader& file) {
-    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; count--)
+    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; --count)
         TexturePage_At(file, chunk.ReadUInt32());
     return true;
 }
@@ -106,7 +106,7 @@ int LoadPage(const ByteReader& file, uint32_t offset) {
     if (id < 0) picture.Fail("this is no picture");
     if (mipLevels) {
         TextureD3D* texture = GR_Texture_GetTexture(id);
-        texture->flags |= textureHasMips;
+        texture->flags |= TEXTURE_HAS_MIPS;
         texture->mipRequest = int(std::min(mipLevels, 15u));
     }
     return id;
@@ -115,7 +115,7 @@ int LoadPage(const ByteReader& file, uint32_t offset) {
 } // namespace
 
 bool Texture_Load(ByteReader chunk, const ByteReader& file) {
-    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; count--) {
+    for (int count = chunk.ReadCount(sizeof(uint32_t)); count > 0; --count) {
         int id = -1;
         try {
             id = LoadPage(file, chunk.ReadUInt32());

@@ -36,9 +36,9 @@ bool ReadShrunk(const TextureD3D& texture, const GpuRect& area, uint32_t* pixels
                        row(area.height - 1) - row(0) + 1};
     std::vector<uint32_t> read(size_t(part.width) * size_t(part.height));
     if (!GR_Device()->ReadTexture(texture.gpu->texture, part, read.data(), part.width * 4)) return false;
-    for (int y = 0; y < area.height; y++, pixels += rowLength) {
+    for (int y = 0; y < area.height; ++y, pixels += rowLength) {
         const uint32_t* line = &read[size_t(row(y) - part.y) * size_t(part.width)];
-        for (int x = 0; x < area.width; x++)
+        for (int x = 0; x < area.width; ++x)
             pixels[x] = line[column(x) - part.x];
     }
     return true;

@@ -23,7 +23,7 @@ size_t searchFrom = 0; // no slot before it is free
 
 int GR_Texture_AllocSlot() {
     while (searchFrom < table.size() && table[searchFrom]->valid)
-        searchFrom++;
+        ++searchFrom;
     if (searchFrom == table.size()) table.push_back(std::make_unique<TextureEntry>());
     return int(searchFrom);
 }
@@ -95,9 +95,9 @@ int GR_Texture_CreateFromBitmap32(const CBitmap32* bitmap) {
 
 int GR_Texture_Create(int width, int height, bool target) {
     // What was drawn into a target is nowhere else.
-    uint32_t flags = target ? createTarget | createSurvivesFlush : 0;
-    if (target && NewSurfacesHaveDepth) flags |= createDepth;
-    return GR_Texture_AddTexture(TextureD3D_Create(width, height, 0, flags, textureRgba8), width, height);
+    uint32_t flags = target ? CREATE_TARGET | CREATE_SURVIVES_FLUSH : 0;
+    if (target && NewSurfacesHaveDepth) flags |= CREATE_DEPTH;
+    return GR_Texture_AddTexture(TextureD3D_Create(width, height, 0, flags, TEXTURE_RGBA8), width, height);
 }
 
 // --- by id ------------------------------------------------------------------------------------------------
@@ -143,7 +143,7 @@ int Texture_FromHandle(int64_t handle) {
 
 void GR_Texture_FlushAll(bool force) {
     for (TextureD3D* texture = TextureD3D_First(); texture; texture = texture->next)
-        if (force || !(texture->flags & textureSurvivesFlush)) TextureD3D_Flush(texture);
+        if (force || !(texture->flags & TEXTURE_SURVIVES_FLUSH)) TextureD3D_Flush(texture);
 }
 
 void GR_Texture_ResetTable() {
@@ -153,7 +153,7 @@ void GR_Texture_ResetTable() {
 
 void GR_Texture_FreeAll() {
     GR_Surface_FreeAll(); // first, for what is drawn into cannot be freed
-    for (size_t id = 0; id < table.size(); id++)
+    for (size_t id = 0; id < table.size(); ++id)
         GR_Texture_Free(int(id));
     GR_Texture_ResetTable();
 }

@@ -96,7 +96,7 @@ void texture_is_ready(RValue& result, CInstance*, CInstance*, int, RValue* args)
     bool found = FindTextures(args, "texture_is_ready", textures);
     if (RValue_GetKind(args[0]) != VALUE_STRING) found = !textures.empty();
     result = RValue::Bool(found && std::ranges::all_of(textures, [](const TextureD3D* texture) {
-                              return (texture->flags & textureOnGpu) != 0;
+                              return (texture->flags & TEXTURE_ON_GPU) != 0;
                           }));
 }
 

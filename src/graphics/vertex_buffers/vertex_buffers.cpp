@@ -12,7 +12,7 @@ namespace {
 auto& buffers = *new HandleTable<VertexBuffer>;
 
 int VerticesPerPrimitive(int kind) { // 0 for strips and fans, which cannot be cut anywhere
-    return kind == pointList ? 1 : kind == lineList ? 2 : kind == triangleList ? 3 : 0;
+    return kind == POINT_LIST ? 1 : kind == LINE_LIST ? 2 : kind == TRIANGLE_LIST ? 3 : 0;
 }
 
 } // namespace
@@ -23,14 +23,14 @@ void VertexBuffer_Free(int index) { buffers.Take(index); }
 void VertexBuffer_FreeAll() { buffers = {}; }
 
 void VertexBuffer_ReleaseDeviceObjects() {
-    for (int index = 0; index < buffers.SlotCount(); index++)
+    for (int index = 0; index < buffers.SlotCount(); ++index)
         if (VertexBuffer* buffer = buffers.Get(index)) buffer->ReleaseDeviceBuffer();
 }
 
 // --- filling ----------------------------------------------------------------------------------------------
 
 std::unique_ptr<VertexBuffer> VertexBuffer::Create(size_t capacity) {
-    if (capacity > LargestSize) return nullptr;
+    if (capacity > LARGEST_SIZE) return nullptr;
     auto buffer = std::make_unique<VertexBuffer>();
     buffer->data.reset(static_cast<uint8_t*>(MemoryManager_Alloc(capacity)));
     buffer->capacity = capacity;
@@ -38,7 +38,7 @@ std::unique_ptr<VertexBuffer> VertexBuffer::Create(size_t capacity) {
 }
 
 bool VertexBuffer::Grow(size_t needed) {
-    const size_t wanted = std::min(capacity + capacity / 2 + needed, LargestSize);
+    const size_t wanted = std::min(capacity + capacity / 2 + needed, LARGEST_SIZE);
     void* block = wanted - used >= needed ? MemoryManager_Realloc(data.get(), wanted) : nullptr;
     if (!block) {
         Error_Raise("VERTEX BUILDER: out of memory");
@@ -60,7 +60,7 @@ void VertexBuffer::Begin(const VertexFormat& format) {
 }
 
 void VertexBuffer::End() {
-    if (IsFilling()) committedFormat = std::exchange(buildingFormat, NoFormat);
+    if (IsFilling()) committedFormat = std::exchange(buildingFormat, NO_FORMAT);
 }
 
 void VertexBuffer::Commit(const VertexFormat& format, size_t bytes) {
@@ -76,7 +76,7 @@ void VertexBuffer::Store(const VertexFormat& format, const VertexFormatElement& 
     writtenElements |= element.bit;
     if (writtenElements == format.elementsMask) {
         writtenElements = 0;
-        vertexCount++;
+        ++vertexCount;
         used += stride;
     }
 }

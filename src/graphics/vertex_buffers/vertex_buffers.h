@@ -14,8 +14,8 @@
 
 class VertexBuffer : public EngineObject {
   public:
-    static constexpr uint32_t NoFormat = ~0u;
-    static constexpr size_t SmallestSize = 256, LargestSize = INT32_MAX;
+    static constexpr uint32_t NO_FORMAT = ~0u;
+    static constexpr size_t SMALLEST_SIZE = 256, LARGEST_SIZE = INT32_MAX;
 
     // Zero-filled. Null when there is no memory for it.
     static std::unique_ptr<VertexBuffer> Create(size_t capacity);
@@ -24,7 +24,7 @@ class VertexBuffer : public EngineObject {
     void End();
     // The first bytes are finished vertices.
     void Commit(const VertexFormat& format, size_t bytes);
-    bool IsFilling() const { return buildingFormat != NoFormat; }
+    bool IsFilling() const { return buildingFormat != NO_FORMAT; }
 
     // For elements in any order.
     void Store(const VertexFormat& format, const VertexFormatElement& element, const void* value,
@@ -43,7 +43,7 @@ class VertexBuffer : public EngineObject {
     size_t capacity = 0;
     int vertexCount = 0;
     uint32_t writtenElements = 0; // of the vertex that is not finished
-    uint32_t buildingFormat = NoFormat, committedFormat = NoFormat;
+    uint32_t buildingFormat = NO_FORMAT, committedFormat = NO_FORMAT;
     bool frozen = false;
 
   private:
@@ -72,5 +72,5 @@ template<class Value> void VertexBuffer::Append(const Value& value) {
     used += sizeof value;
     if (++elementIndex < elementsPerVertex) return;
     elementIndex = 0;
-    vertexCount++;
+    ++vertexCount;
 }

@@ -27,7 +27,7 @@ VertexBuffer* UnfrozenArgument(const RValue* args) {
 
 void CreateBuffer(RValue& result, int size) {
     std::unique_ptr<VertexBuffer> buffer =
-        VertexBuffer::Create(size_t(std::max(size, int(VertexBuffer::SmallestSize))));
+        VertexBuffer::Create(size_t(std::max(size, int(VertexBuffer::SMALLEST_SIZE))));
     result = RValue::Real(buffer ? VertexBuffer_Add(std::move(buffer)) : -1);
 }
 
@@ -79,13 +79,13 @@ void vertex_end(RValue&, CInstance*, CInstance*, int, RValue* args) {
     buffer->End();
 }
 
-constexpr int AnyUsage = 0;
+constexpr int ANY_USAGE = 0;
 
 // Null after a runtime error.
 const VertexFormatElement* FindUnwritten(const VertexFormat& format, uint32_t written, int type, int usage) {
     bool skipped = false;
     for (const VertexFormatElement& element : format.elements) {
-        if (element.type != type || (usage != AnyUsage && element.usage != usage)) continue;
+        if (element.type != type || (usage != ANY_USAGE && element.usage != usage)) continue;
         if (!(written & element.bit)) return &element;
         skipped = true;
     }
@@ -96,7 +96,7 @@ const VertexFormatElement* FindUnwritten(const VertexFormat& format, uint32_t wr
 
 // Such code breaks in the release mode, which writes the elements as they come.
 void WarnOfOrder(const VertexFormat& format, const VertexFormatElement& element, uint32_t written) {
-    for (const VertexFormatElement* earlier = format.elements.data(); earlier != &element; earlier++)
+    for (const VertexFormatElement* earlier = format.elements.data(); earlier != &element; ++earlier)
         if (!(written & earlier->bit))
             DebugConsole.Output(
                 "warning - %s - vertex buffer is being filled out of order, should be filled in "
@@ -109,48 +109,48 @@ void StoreChecked(VertexBuffer& buffer, int type, int usage, const void* value, 
     if (!format) return Error_Raise("VERTEX BUILDER: vertex format invalid\n\n");
     const VertexFormatElement* element = FindUnwritten(*format, buffer.writtenElements, type, usage);
     if (!element) return;
-    if (usage != AnyUsage) WarnOfOrder(*format, *element, buffer.writtenElements);
+    if (usage != ANY_USAGE) WarnOfOrder(*format, *element, buffer.writtenElements);
     buffer.Store(*format, *element, value, size);
 }
 
 // How the arguments behind the buffer become an element.
 template<int Count> struct Floats {
-    static constexpr int Type = elementFloat1 + Count - 1, Arguments = Count;
+    static constexpr int TYPE = ELEMENT_FLOAT1 + Count - 1, ARGUMENTS = Count;
     static std::array<float, Count> Read(const RValue* args) {
         std::array<float, Count> values;
-        for (int i = 0; i < Count; i++)
+        for (int i = 0; i < Count; ++i)
             values[size_t(i)] = float(Arg_GetReal(args, i + 1));
         return values;
     }
 };
 struct ColourAndAlpha {
-    static constexpr int Type = elementColour, Arguments = 2;
+    static constexpr int TYPE = ELEMENT_COLOUR, ARGUMENTS = 2;
     static uint32_t Read(const RValue* args) {
         return Colour_PackAlpha(Arg_GetUint32(args, 1), Colour_AlphaToByte(Arg_GetFloat(args, 2)));
     }
 };
 struct ColourWord {
-    static constexpr int Type = elementColour, Arguments = 1;
+    static constexpr int TYPE = ELEMENT_COLOUR, ARGUMENTS = 1;
     static uint32_t Read(const RValue* args) { return Arg_GetUint32(args, 1); }
 };
 struct Bytes {
-    static constexpr int Type = elementBytes, Arguments = 4;
+    static constexpr int TYPE = ELEMENT_BYTES, ARGUMENTS = 4;
     static std::array<uint8_t, 4> Read(const RValue* args) {
         return {uint8_t(Arg_GetUint32(args, 1)), uint8_t(Arg_GetUint32(args, 2)),
                 uint8_t(Arg_GetUint32(args, 3)), uint8_t(Arg_GetUint32(args, 4))};
     }
 };
 
-template<bool Validating, class Element, int Usage = AnyUsage>
+template<bool Validating, class Element, int Usage = ANY_USAGE>
 void Write(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
     if constexpr (Validating) {
-        if (argc != Element::Arguments + 1) return Error_Raise("VERTEX BUILDER: Illegal argument count");
+        if (argc != Element::ARGUMENTS + 1) return Error_Raise("VERTEX BUILDER: Illegal argument count");
         VertexBuffer* buffer = UnfrozenArgument(args);
         if (!buffer) return Error_Raise("VERTEX BUILDER: Illegal vertex buffer specified.");
         if (!buffer->IsFilling())
             return Error_Raise("VERTEX BUILDER: Must use vertex_begin() before writing to buffer");
         const auto value = Element::Read(args);
-        StoreChecked(*buffer, Element::Type, Usage, &value, sizeof value);
+        StoreChecked(*buffer, Element::TYPE, Usage, &value, sizeof value);
     } else if (VertexBuffer* buffer = BufferArgument(args); buffer && buffer->IsFilling()) {
         buffer->Append(Element::Read(args));
     }
@@ -161,15 +161,16 @@ void Write(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
 // Why the buffer cannot be drawn so; null when it can.
 const char* SubmitFault(const VertexBuffer* buffer, int kind) {
     if (!buffer) return "Illegal vertex buffer specified.";
-    if (buffer->committedFormat == VertexBuffer::NoFormat)
+    if (buffer->committedFormat == VertexBuffer::NO_FORMAT)
         return "Must finish with vertex_end() before submitting.";
-    if (kind < pointList || kind > triangleFan || (buffer->frozen && !VertexBuilder_SupportsStaticKind(kind)))
+    if (kind < POINT_LIST || kind > TRIANGLE_FAN ||
+        (buffer->frozen && !VertexBuilder_SupportsStaticKind(kind)))
         return "Primitive type error.";
     return nullptr;
 }
 
 template<bool Validating> void vertex_submit(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
-    constexpr uint32_t LeastUsages = 1u << usagePosition | 1u << usageColour;
+    constexpr uint32_t LEAST_USAGES = 1u << USAGE_POSITION | 1u << USAGE_COLOUR;
     if (Validating && argc != 3) return Error_Raise("vertex_submit: Illegal argument count");
     VertexBuffer* buffer = BufferArgument(args);
     const int kind = Arg_GetInt32(args, 1);
@@ -180,7 +181,7 @@ template<bool Validating> void vertex_submit(RValue&, CInstance*, CInstance*, in
     const VertexFormat* format = VertexFormat_Find(buffer->committedFormat);
     if (!format && buffer->frozen) return OutputConsole.Output("vertex_submit: vertex format invalid\n");
     if (!format) return Error_Raise("vertex_submit: vertex format invalid");
-    if (!buffer->frozen && !Shader_IsBound() && (format->usageMask & LeastUsages) != LeastUsages)
+    if (!buffer->frozen && !Shader_IsBound() && (format->usageMask & LEAST_USAGES) != LEAST_USAGES)
         return Error_Raise(
             "vertex_submit: vertex format not supported by fixed function emulation (at a minimum "
             "you need position and colour)");
@@ -209,13 +210,13 @@ constexpr BuiltinRow TABLE[] = {
     {"vertex_get_buffer_size", vertex_get_buffer_size, 1},
     {"vertex_begin", vertex_begin, 2},
     {"vertex_end", vertex_end, 1},
-    {"vertex_position", Write<Validating, Floats<2>, usagePosition>, 3},
-    {"vertex_position_3d", Write<Validating, Floats<3>, usagePosition>, 4},
-    {"vertex_colour", Write<Validating, ColourAndAlpha, usageColour>, 3},
-    {"vertex_color", Write<Validating, ColourAndAlpha, usageColour>, 3},
-    {"vertex_argb", Write<Validating, ColourWord, usageColour>, 2},
-    {"vertex_texcoord", Write<Validating, Floats<2>, usageTexCoord>, 3},
-    {"vertex_normal", Write<Validating, Floats<3>, usageNormal>, 4},
+    {"vertex_position", Write<Validating, Floats<2>, USAGE_POSITION>, 3},
+    {"vertex_position_3d", Write<Validating, Floats<3>, USAGE_POSITION>, 4},
+    {"vertex_colour", Write<Validating, ColourAndAlpha, USAGE_COLOUR>, 3},
+    {"vertex_color", Write<Validating, ColourAndAlpha, USAGE_COLOUR>, 3},
+    {"vertex_argb", Write<Validating, ColourWord, USAGE_COLOUR>, 2},
+    {"vertex_texcoord", Write<Validating, Floats<2>, USAGE_TEX_COORD>, 3},
+    {"vertex_normal", Write<Validating, Floats<3>, USAGE_NORMAL>, 4},
     {"vertex_float1", Write<Validating, Floats<1>>, 2},
     {"vertex_float2", Write<Validating, Floats<2>>, 3},
     {"vertex_float3", Write<Validating, Floats<3>>, 4},

@@ -26,7 +26,7 @@ template<bool Part> void CreateFromBytes(RValue& result, CInstance*, CInstance*,
     const int64_t size = Part ? int64_t(format->stride) * Arg_GetInt32(args, 3) : source->usedSize;
     std::unique_ptr<VertexBuffer> buffer =
         size < 0 ? nullptr
-                 : VertexBuffer::Create(std::max(size_t(size), Part ? 0 : VertexBuffer::SmallestSize));
+                 : VertexBuffer::Create(std::max(size_t(size), Part ? 0 : VertexBuffer::SMALLEST_SIZE));
     if (!buffer) return Complain("could not create vertex buffer");
     Buffer_CopyMemory(buffer->data.get(), int(size), source->data, source->size, offset, int(size), 0, false,
                       source->kind == buffer_wrap);
@@ -41,7 +41,7 @@ const VertexBuffer* SourceArgument(const RValue* args, const char* missing, cons
     const VertexBuffer* buffer = VertexBuffer_Get(Arg_GetInt32(args, 0));
     if (!buffer)
         Complain(missing);
-    else if (buffer->frozen || buffer->vertexCount == 0 || buffer->committedFormat == VertexBuffer::NoFormat)
+    else if (buffer->frozen || buffer->vertexCount == 0 || buffer->committedFormat == VertexBuffer::NO_FORMAT)
         Error_Raise("%s: Can't %s from %s vertex buffer.", Function_CurrentName(), action,
                     buffer->frozen ? "frozen" : "empty");
     else

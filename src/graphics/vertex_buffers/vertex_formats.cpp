@@ -11,18 +11,18 @@ namespace {
 
 std::vector<std::unique_ptr<VertexFormat>> formats; // by the id's low bits; a game never gets one twice
 
-constexpr std::array<const char*, 15> SemanticNames = {
+constexpr std::array<const char*, 15> SEMANTIC_NAMES = {
     "INVALID", "POSITION", "COLOR",      "NORMAL",    "TEXCOORD", "BLENDWEIGHT", "BLENDINDICES", "PSIZE",
     "TANGENT", "BINORMAL", "TESSFACTOR", "POSITIONT", "FOG",      "DEPTH",       "SAMPLE"};
 
 std::vector<GpuInputElement> BuiltinElements(uint32_t format) {
     using enum GpuElementType;
     switch (format) {
-    case formatColour:
+    case FORMAT_COLOUR:
         return {{"POSITION", 0, float3, 0}, {"COLOR", 0, unormByte4, 12}};
-    case formatTextured:
+    case FORMAT_TEXTURED:
         return {{"TEXCOORD", 0, float2, 0}, {"COLOR", 0, unormByte4, 8}, {"POSITION", 0, float3, 12}};
-    case formatLit:
+    case FORMAT_LIT:
         return {{"POSITION", 0, float3, 0},
                 {"NORMAL", 0, float3, 12},
                 {"COLOR", 0, unormByte4, 24},
@@ -34,15 +34,15 @@ std::vector<GpuInputElement> BuiltinElements(uint32_t format) {
 
 GpuElementType ElementType(int type) {
     switch (type) {
-    case elementFloat1:
+    case ELEMENT_FLOAT1:
         return GpuElementType::float1;
-    case elementFloat2:
+    case ELEMENT_FLOAT2:
         return GpuElementType::float2;
-    case elementFloat3:
+    case ELEMENT_FLOAT3:
         return GpuElementType::float3;
-    case elementColour:
+    case ELEMENT_COLOUR:
         return GpuElementType::unormByte4;
-    case elementBytes:
+    case ELEMENT_BYTES:
         return GpuElementType::byte4;
     default:
         return GpuElementType::float4;
@@ -52,26 +52,26 @@ GpuElementType ElementType(int type) {
 } // namespace
 
 const char* VertexUsage_SemanticName(int usage) {
-    return SemanticNames[usage > 0 && usage < int(SemanticNames.size()) ? size_t(usage) : 0];
+    return SEMANTIC_NAMES[usage > 0 && usage < int(SEMANTIC_NAMES.size()) ? size_t(usage) : 0];
 }
 
 std::unique_ptr<VertexFormat> FormatBeingBuilt;
 
 void VertexFormat::AddElement(int type, int usage) {
-    const uint32_t bit = elements.size() < CountedElements ? 1u << elements.size() : 0;
+    const uint32_t bit = elements.size() < COUNTED_ELEMENTS ? 1u << elements.size() : 0;
     elements.push_back({stride, type, usage, bit});
     elementsMask |= bit;
     usageMask |= 1u << usage;
-    stride += type <= elementFloat4 ? 4 * type : 4;
+    stride += type <= ELEMENT_FLOAT4 ? 4 * type : 4;
 }
 
 VertexFormat* VertexFormat_Find(uint32_t id) {
-    size_t place = id ^ scriptFormatBit; // without the bit the place lies far outside
+    size_t place = id ^ SCRIPT_FORMAT_BIT; // without the bit the place lies far outside
     return place < formats.size() ? formats[place].get() : nullptr;
 }
 
 uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format) {
-    format->id = uint32_t(formats.size()) | scriptFormatBit;
+    format->id = uint32_t(formats.size()) | SCRIPT_FORMAT_BIT;
     format->inputs.clear();
     for (const VertexFormatElement& element : format->elements) {
         const char* semantic = VertexUsage_SemanticName(element.usage);
@@ -88,7 +88,7 @@ uint32_t VertexFormat_Add(std::unique_ptr<VertexFormat> format) {
 void VertexFormat_Delete(uint32_t id) {
     if (!VertexFormat_Find(id)) return;
     VertexBuilder_Flush();
-    formats[id ^ scriptFormatBit].reset();
+    formats[id ^ SCRIPT_FORMAT_BIT].reset();
 }
 
 void VertexFormat_FreeAll() {

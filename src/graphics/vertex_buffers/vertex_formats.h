@@ -9,30 +9,30 @@
 #include "host/gpu/gpu_device.h"
 
 enum VertexUsage : int {
-    usagePosition = 1,
-    usageColour,
-    usageNormal,
-    usageTexCoord,
-    usageBlendWeight,
-    usageBlendIndices,
-    usagePointSize,
-    usageTangent,
-    usageBinormal,
-    usageTessFactor,
-    usagePositionT,
-    usageFog,
-    usageDepth,
-    usageSample,
+    USAGE_POSITION = 1,
+    USAGE_COLOUR,
+    USAGE_NORMAL,
+    USAGE_TEX_COORD,
+    USAGE_BLEND_WEIGHT,
+    USAGE_BLEND_INDICES,
+    USAGE_POINT_SIZE,
+    USAGE_TANGENT,
+    USAGE_BINORMAL,
+    USAGE_TESS_FACTOR,
+    USAGE_POSITION_T,
+    USAGE_FOG,
+    USAGE_DEPTH,
+    USAGE_SAMPLE,
 };
 const char* VertexUsage_SemanticName(int usage);
 
 enum VertexElementType : int {
-    elementFloat1 = 1,
-    elementFloat2,
-    elementFloat3,
-    elementFloat4,
-    elementColour,
-    elementBytes
+    ELEMENT_FLOAT1 = 1,
+    ELEMENT_FLOAT2,
+    ELEMENT_FLOAT3,
+    ELEMENT_FLOAT4,
+    ELEMENT_COLOUR,
+    ELEMENT_BYTES
 };
 
 struct VertexFormatElement {
@@ -43,10 +43,10 @@ struct VertexFormatElement {
 };
 
 struct VertexFormat {
-    static constexpr size_t CountedElements = 32; // that have a bit
+    static constexpr size_t COUNTED_ELEMENTS = 32; // that have a bit
     void AddElement(int type, int usage);
 
-    uint32_t id = 0; // with scriptFormatBit
+    uint32_t id = 0; // with SCRIPT_FORMAT_BIT
     std::vector<VertexFormatElement> elements;
     std::vector<GpuInputElement> inputs; // the same, as the device takes them
     uint32_t elementsMask = 0;

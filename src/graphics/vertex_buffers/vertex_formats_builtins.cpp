@@ -15,37 +15,37 @@ void vertex_format_begin(RValue& result, CInstance*, CInstance*, int argc, RValu
 
 void AddElement(const char* name, int type, int usage) {
     if (!FormatBeingBuilt) return Error_Raise("vertex_format_add_%s(): haven't started a new format.", name);
-    if (FormatBeingBuilt->elements.size() >= VertexFormat::CountedElements)
+    if (FormatBeingBuilt->elements.size() >= VertexFormat::COUNTED_ELEMENTS)
         return Error_Raise("vertex_format_add_%s(): Too many elements", name);
     FormatBeingBuilt->AddElement(type, usage);
 }
 
 void vertex_format_add_position(RValue&, CInstance*, CInstance*, int, RValue*) {
-    AddElement("position", elementFloat2, usagePosition);
+    AddElement("position", ELEMENT_FLOAT2, USAGE_POSITION);
 }
 void vertex_format_add_position_3d(RValue&, CInstance*, CInstance*, int, RValue*) {
-    AddElement("position_3d", elementFloat3, usagePosition);
+    AddElement("position_3d", ELEMENT_FLOAT3, USAGE_POSITION);
 }
 void vertex_format_add_colour(RValue&, CInstance*, CInstance*, int, RValue*) {
-    AddElement("colour", elementColour, usageColour);
+    AddElement("colour", ELEMENT_COLOUR, USAGE_COLOUR);
 }
 void vertex_format_add_normal(RValue&, CInstance*, CInstance*, int, RValue*) {
-    AddElement("normal", elementFloat3, usageNormal);
+    AddElement("normal", ELEMENT_FLOAT3, USAGE_NORMAL);
 }
 void vertex_format_add_texcoord(RValue&, CInstance*, CInstance*, int, RValue*) {
-    AddElement("textcoord", elementFloat2, usageTexCoord);
+    AddElement("textcoord", ELEMENT_FLOAT2, USAGE_TEX_COORD);
 }
 
 void vertex_format_add_custom(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const int type = Arg_GetInt32(args, 0), usage = Arg_GetInt32(args, 1);
-    if (type < elementFloat1 || type > elementBytes)
+    if (type < ELEMENT_FLOAT1 || type > ELEMENT_BYTES)
         return Error_Raise("vertex_format_add_custom(): illegal types");
-    if (usage < usagePosition || usage > usageSample)
+    if (usage < USAGE_POSITION || usage > USAGE_SAMPLE)
         return Error_Raise("vertex_format_add_custom(): illegal usage");
     if (!FormatBeingBuilt) return Error_Raise("vertex_format_add_custom(): haven't started a new format.");
     // Games' shaders are compiled to read these two as texture coordinates.
-    const bool blends = usage == usageBlendWeight || usage == usageBlendIndices;
-    FormatBeingBuilt->AddElement(type, blends ? usageTexCoord : usage);
+    const bool blends = usage == USAGE_BLEND_WEIGHT || usage == USAGE_BLEND_INDICES;
+    FormatBeingBuilt->AddElement(type, blends ? USAGE_TEX_COORD : usage);
 }
 
 void vertex_format_end(RValue& result, CInstance*, CInstance*, int, RValue*) {

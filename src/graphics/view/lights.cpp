@@ -13,7 +13,7 @@ DeviceLighting lighting;
 // What is in the open batch was lit by the lights as they were.
 DeviceLight& Change(uint32_t index) {
     VertexBuilder_Flush();
-    StateManager_MarkDirty(groupLights);
+    StateManager_MarkDirty(GROUP_LIGHTS);
     return lighting.lights[index];
 }
 
@@ -24,7 +24,7 @@ LightVector OpaqueColour(uint32_t colour) { return Colour_ToFloats(colour | 0xFF
 const DeviceLighting& GR_Lights() { return lighting; }
 
 void GR_Light_SetDirectional(uint32_t index, float dx, float dy, float dz, uint32_t colour) {
-    if (index >= LightCount) return;
+    if (index >= LIGHT_COUNT) return;
     DeviceLight& light = Change(index);
     light.kind = 0;
     light.vector = {dx, dy, dz};
@@ -32,7 +32,7 @@ void GR_Light_SetDirectional(uint32_t index, float dx, float dy, float dz, uint3
 }
 
 void GR_Light_SetPoint(uint32_t index, float x, float y, float z, float range, uint32_t colour) {
-    if (index >= LightCount) return;
+    if (index >= LIGHT_COUNT) return;
     DeviceLight& light = Change(index);
     light.kind = 1;
     light.vector = {x, y, z};
@@ -41,13 +41,13 @@ void GR_Light_SetPoint(uint32_t index, float x, float y, float z, float range, u
 }
 
 void GR_Light_Enable(uint32_t index, bool on) {
-    if (index < LightCount) Change(index).enabled = on;
+    if (index < LIGHT_COUNT) Change(index).enabled = on;
 }
 
 void GR_Light_SetAmbient(uint32_t colour) {
     VertexBuilder_Flush();
     lighting.ambient = OpaqueColour(colour);
-    StateManager_MarkDirty(groupLights);
+    StateManager_MarkDirty(GROUP_LIGHTS);
 }
 
 void GR_Light_ResetAll() {

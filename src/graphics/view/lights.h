@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-constexpr int LightCount = 8;
+constexpr int LIGHT_COUNT = 8;
 
 using LightVector = std::array<float, 4>;
 
@@ -18,7 +18,7 @@ struct ScriptLight {
 };
 
 struct ScriptLighting {
-    std::array<ScriptLight, LightCount> lights;
+    std::array<ScriptLight, LIGHT_COUNT> lights;
     uint32_t ambient = 0xFFFFFFFF;
     bool enabled = false;
 };
@@ -33,7 +33,7 @@ struct DeviceLight {
 };
 
 struct DeviceLighting {
-    std::array<DeviceLight, LightCount> lights;
+    std::array<DeviceLight, LIGHT_COUNT> lights;
     LightVector ambient{0, 0, 0, 1};
 };
 const DeviceLighting& GR_Lights();

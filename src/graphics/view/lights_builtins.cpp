@@ -12,7 +12,7 @@ namespace {
 // Null, after a runtime error, for an index that is none.
 ScriptLight* FindLight(const RValue* args) {
     auto index = uint32_t(Arg_GetInt32(args, 0));
-    if (index < LightCount) return &GameLighting.lights[index];
+    if (index < LIGHT_COUNT) return &GameLighting.lights[index];
     Error_Raise("Light index out of range - must be between 0 and 7 (inclusive)");
     return nullptr;
 }
@@ -66,11 +66,11 @@ void draw_light_get(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
     if (argc != 1)
         return Error_Raise("draw_light_get() - wrong number of arguments - should take light index");
     auto index = uint32_t(Arg_GetInt32(args, 0));
-    if (index >= LightCount) return Error_Raise("draw_light_get() - light index out of range");
+    if (index >= LIGHT_COUNT) return Error_Raise("draw_light_get() - light index out of range");
     const ScriptLight& light = GameLighting.lights[index];
     const LightVector& vector = light.kind == 0 ? light.direction : light.positionAndRange;
     uint32_t colour = 0;
-    for (size_t channel = 0; channel < 4; channel++)
+    for (size_t channel = 0; channel < 4; ++channel)
         colour |= uint32_t(light.colour[channel] * 255.0f) << channel * 8;
     Array_CreateReals(result, 7, double(light.enabled), double(light.kind), double(vector[0]),
                       double(vector[1]), double(vector[2]), double(vector[3]), double(colour));
@@ -85,7 +85,7 @@ void draw_get_lighting(RValue& result, CInstance*, CInstance*, int, RValue*) {
     result = RValue::Real(GameLighting.enabled);
 }
 
-constexpr BuiltinRow Rows[] = {
+constexpr BuiltinRow TABLE[] = {
     {"draw_light_define_ambient", draw_light_define_ambient, 1},
     {"draw_light_define_direction", draw_light_define_direction, 5},
     {"draw_light_define_point", draw_light_define_point, 6},
@@ -98,4 +98,4 @@ constexpr BuiltinRow Rows[] = {
 
 } // namespace
 
-BuiltinTable Light_Builtins() { return Rows; }
+BuiltinTable Light_Builtins() { return TABLE; }

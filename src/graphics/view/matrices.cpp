@@ -10,15 +10,15 @@
 
 namespace {
 
-std::array<Matrix, MatrixCount> matrices = {IdentityMatrix, IdentityMatrix, IdentityMatrix, IdentityMatrix,
-                                            IdentityMatrix};
+std::array<Matrix, MATRIX_COUNT> matrices = {IDENTITY_MATRIX, IDENTITY_MATRIX, IDENTITY_MATRIX,
+                                             IDENTITY_MATRIX, IDENTITY_MATRIX};
 
 void UpdateProducts() {
-    Matrix_Multiply(matrices[matrixWorldView], matrices[matrixWorld], matrices[matrixView]);
-    Matrix_Multiply(matrices[matrixWorldViewProjection], matrices[matrixWorldView],
-                    matrices[matrixProjection]);
+    Matrix_Multiply(matrices[MATRIX_WORLD_VIEW], matrices[MATRIX_WORLD], matrices[MATRIX_VIEW]);
+    Matrix_Multiply(matrices[MATRIX_WORLD_VIEW_PROJECTION], matrices[MATRIX_WORLD_VIEW],
+                    matrices[MATRIX_PROJECTION]);
     Shader_UploadBuiltinMatrices();
-    StateManager_MarkDirty(groupMatrices);
+    StateManager_MarkDirty(GROUP_MATRICES);
 }
 
 } // namespace
@@ -27,7 +27,7 @@ void UpdateProducts() {
 
 const Matrix& GR_GetMatrix(int kind) { return matrices[size_t(kind)]; }
 
-const std::array<Matrix, MatrixCount>& GR_AllMatrices() { return matrices; }
+const std::array<Matrix, MATRIX_COUNT>& GR_AllMatrices() { return matrices; }
 
 void GR_SetMatrix(int kind, const Matrix& matrix) {
     if (!GR_HasDevice()) return;
@@ -44,9 +44,9 @@ void GR_SetMatrixInvalidateCull(int kind, const Matrix& matrix) {
 void GR_SetMatrices(const Matrix* world, const Matrix* view, const Matrix* projection) {
     if (!GR_HasDevice()) return;
     VertexBuilder_Flush();
-    if (world) matrices[matrixWorld] = *world;
-    if (view) matrices[matrixView] = *view;
-    if (projection) matrices[matrixProjection] = *projection;
+    if (world) matrices[MATRIX_WORLD] = *world;
+    if (view) matrices[MATRIX_VIEW] = *view;
+    if (projection) matrices[MATRIX_PROJECTION] = *projection;
     UpdateProducts();
 }
 
@@ -55,7 +55,7 @@ void GR_SetMatrices(const Matrix* world, const Matrix* view, const Matrix* proje
 void Matrix_Multiply(Matrix& out, const Matrix& first, const Matrix& second) {
     Matrix product;
     for (size_t row = 0; row < 16; row += 4)
-        for (size_t column = 0; column < 4; column++)
+        for (size_t column = 0; column < 4; ++column)
             product[row + column] = first[row] * second[column] + first[row + 1] * second[column + 4] +
                                     first[row + 2] * second[column + 8] +
                                     first[row + 3] * second[column + 12];
@@ -91,7 +91,7 @@ void Matrix_BuildLookAt(Matrix& out, Vector3 eye, Vector3 target, Vector3 up) {
 }
 
 void Matrix_BuildOrtho(Matrix& out, float width, float height, float near, float far) {
-    out = IdentityMatrix;
+    out = IDENTITY_MATRIX;
     if (width == 0 || height == 0 || far - near == 0) return;
     out[0] = 2 / width;
     out[5] = 2 / height;
@@ -100,7 +100,7 @@ void Matrix_BuildOrtho(Matrix& out, float width, float height, float near, float
 }
 
 void Matrix_BuildPerspective(Matrix& out, float width, float height, float near, float far) {
-    out = IdentityMatrix;
+    out = IDENTITY_MATRIX;
     if (width == 0 || height == 0 || far - near == 0) return;
     out = {};
     out[0] = 2 * near / width;
@@ -111,7 +111,7 @@ void Matrix_BuildPerspective(Matrix& out, float width, float height, float near,
 }
 
 void Matrix_BuildPerspectiveFov(Matrix& out, float radians, float aspect, float near, float far) {
-    out = IdentityMatrix;
+    out = IDENTITY_MATRIX;
     if (radians == 0 || aspect == 0 || far - near == 0) return;
     float scale = 1 / std::tan(radians / 2);
     out = {};
@@ -123,8 +123,8 @@ void Matrix_BuildPerspectiveFov(Matrix& out, float radians, float aspect, float 
 }
 
 void Matrix_BuildRotationZ(Matrix& out, float degrees) {
-    float angle = degrees * DegreesToRadians;
-    out = IdentityMatrix;
+    float angle = degrees * DEGREES_TO_RADIANS;
+    out = IDENTITY_MATRIX;
     out[0] = std::cos(angle);
     out[1] = -std::sin(angle);
     out[4] = std::sin(angle);
@@ -158,7 +158,7 @@ bool Matrix_Inverse(Matrix& out, const Matrix& m) {
                        m[0] * lower12 - m[1] * lower02 + m[2] * lower01,
                        -m[12] * upper12 + m[13] * upper02 - m[14] * upper01,
                        m[8] * upper12 - m[9] * upper02 + m[10] * upper01};
-    for (size_t i = 0; i < 16; i++)
+    for (size_t i = 0; i < 16; ++i)
         out[i] = adjugate[i] / determinant;
     return true;
 }

@@ -8,17 +8,17 @@
 #include "core/vector3.h"
 
 using Matrix = std::array<float, 16>; // row by row
-constexpr Matrix IdentityMatrix{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+constexpr Matrix IDENTITY_MATRIX{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
 
 // Scripts name the first three by these numbers.
 enum MatrixKind : int {
-    matrixView,
-    matrixProjection,
-    matrixWorld,
-    matrixWorldView,
-    matrixWorldViewProjection
+    MATRIX_VIEW,
+    MATRIX_PROJECTION,
+    MATRIX_WORLD,
+    MATRIX_WORLD_VIEW,
+    MATRIX_WORLD_VIEW_PROJECTION
 };
-constexpr int MatrixCount = 5;
+constexpr int MATRIX_COUNT = 5;
 
 // --- the renderer's matrices ---
 // Every setter draws the open batch first, so that a matrix holds for what is drawn after it. Without a
@@ -27,7 +27,7 @@ const Matrix& GR_GetMatrix(int kind);
 void GR_SetMatrix(int kind, const Matrix& matrix);
 void GR_SetMatrixInvalidateCull(int kind, const Matrix& matrix);
 void GR_SetMatrices(const Matrix* world, const Matrix* view, const Matrix* projection); // null keeps one
-const std::array<Matrix, MatrixCount>& GR_AllMatrices();                                // as shaders get them
+const std::array<Matrix, MATRIX_COUNT>& GR_AllMatrices();                               // as shaders get them
 
 // --- arithmetic ---
 // `out` may be one of the operands.
@@ -43,7 +43,7 @@ bool Matrix_Inverse(Matrix& out, const Matrix& matrix);
 
 Vector3 Vector_Normalise(Vector3 vector); // a zero vector stays zero
 
-constexpr float DegreesToRadians = 0.017453292f;
+constexpr float DEGREES_TO_RADIANS = 0.017453292f;
 
 // Empties the stack that scripts keep their matrices on.
 void MatrixStack_Clear();

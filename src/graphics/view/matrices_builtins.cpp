@@ -13,7 +13,7 @@ namespace {
 
 void AnswerMatrix(RValue& result, const Matrix& matrix) {
     double reals[16];
-    for (size_t i = 0; i < 16; i++)
+    for (size_t i = 0; i < 16; ++i)
         reals[i] = double(matrix[i]);
     Array_CreateFromReals(result, 16, reals);
 }
@@ -23,7 +23,7 @@ bool ReadMatrix(const RValue& value, Matrix& matrix) {
     RefDynamicArrayOfRValue* array = value.array;
     if (!array || array->length != 16) return false;
     Matrix read;
-    for (size_t i = 0; i < 16; i++)
+    for (size_t i = 0; i < 16; ++i)
         read[i] = float(RValue_ToReal(array->items[i]));
     matrix = read;
     return true;
@@ -39,33 +39,33 @@ Vector3 ReadVector(const RValue* args, int index) {
 
 void matrix_get(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     auto kind = uint32_t(Arg_GetInt32(args, 0));
-    if (kind > matrixWorld) return Error_Raise("Illegal matrix type");
+    if (kind > MATRIX_WORLD) return Error_Raise("Illegal matrix type");
     AnswerMatrix(result, GR_GetMatrix(int(kind)));
 }
 
 void matrix_set(RValue&, CInstance*, CInstance*, int, RValue* args) {
     auto kind = uint32_t(Arg_GetInt32(args, 0));
     Matrix matrix;
-    if (kind > matrixWorld) return Error_Raise("Illegal matrix type");
+    if (kind > MATRIX_WORLD) return Error_Raise("Illegal matrix type");
     if (!IsArray(args[1])) return Error_Raise("Illegal argument type, expecting matrix");
     if (!ReadMatrix(args[1], matrix)) return Error_Raise("Illegal matrix");
     GR_SetMatrix(int(kind), matrix);
-    if (kind == matrixWorld) GR_InvalidateCullRect();
+    if (kind == MATRIX_WORLD) GR_InvalidateCullRect();
 }
 
 // --- building ---------------------------------------------------------------------------------------------
 
 void matrix_build_identity(RValue& result, CInstance*, CInstance*, int, RValue*) {
-    AnswerMatrix(result, IdentityMatrix);
+    AnswerMatrix(result, IDENTITY_MATRIX);
 }
 
 // Turns, then scales, then moves.
 void matrix_build(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (argc != 9) return Error_Raise("Illegal argument count or type");
     Vector3 place = ReadVector(args, 0), angles = ReadVector(args, 3), scale = ReadVector(args, 6);
-    float sx = std::sin(-(angles.x * DegreesToRadians)), cx = std::cos(-(angles.x * DegreesToRadians));
-    float sy = std::sin(-(angles.y * DegreesToRadians)), cy = std::cos(-(angles.y * DegreesToRadians));
-    float sz = std::sin(-(angles.z * DegreesToRadians)), cz = std::cos(-(angles.z * DegreesToRadians));
+    float sx = std::sin(-(angles.x * DEGREES_TO_RADIANS)), cx = std::cos(-(angles.x * DEGREES_TO_RADIANS));
+    float sy = std::sin(-(angles.y * DEGREES_TO_RADIANS)), cy = std::cos(-(angles.y * DEGREES_TO_RADIANS));
+    float sz = std::sin(-(angles.z * DEGREES_TO_RADIANS)), cz = std::cos(-(angles.z * DEGREES_TO_RADIANS));
     AnswerMatrix(result, {(cz * cy - sz * sx * sy) * scale.x, (sz * cy + sx * cz * sy) * scale.y,
                           -sy * cx * scale.z, 0, -sz * cx * scale.x, cz * cx * scale.y, sx * scale.z, 0,
                           (sz * sx * cy + cz * sy) * scale.x, (sz * sy - sx * cz * cy) * scale.y,
@@ -99,7 +99,7 @@ void matrix_build_projection_perspective_fov(RValue& result, CInstance*, CInstan
     if (angle == 0 || aspect == 0)
         return Error_Raise("matrix_build_projection_perspective_fov() - can't have fov or aspect of zero");
     Matrix matrix;
-    Matrix_BuildPerspectiveFov(matrix, angle * DegreesToRadians, aspect, Arg_GetFloat(args, 2),
+    Matrix_BuildPerspectiveFov(matrix, angle * DEGREES_TO_RADIANS, aspect, Arg_GetFloat(args, 2),
                                Arg_GetFloat(args, 3));
     AnswerMatrix(result, matrix);
 }
@@ -129,7 +129,7 @@ void matrix_transform_vertex(RValue& result, CInstance*, CInstance*, int, RValue
 // --- the stack that scripts keep --------------------------------------------------------------------------
 
 struct MatrixStack {
-    std::array<Matrix, 51> entries{IdentityMatrix}; // the first is the base
+    std::array<Matrix, 51> entries{IDENTITY_MATRIX}; // the first is the base
     size_t top = 0;
 };
 MatrixStack stack;
@@ -148,9 +148,9 @@ void matrix_stack_push(RValue&, CInstance*, CInstance*, int argc, RValue* args) 
 
 void matrix_stack_pop(RValue&, CInstance*, CInstance*, int, RValue*) {
     if (stack.top > 0)
-        stack.top--;
+        --stack.top;
     else
-        stack.entries[0] = IdentityMatrix;
+        stack.entries[0] = IDENTITY_MATRIX;
 }
 
 void matrix_stack_set(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
@@ -168,7 +168,7 @@ void matrix_stack_is_empty(RValue& result, CInstance*, CInstance*, int, RValue*)
     result = RValue::Real(stack.top == 0);
 }
 
-constexpr BuiltinRow Rows[] = {
+constexpr BuiltinRow TABLE[] = {
     {"matrix_get", matrix_get, 1},
     {"matrix_set", matrix_set, 2},
     {"matrix_build_identity", matrix_build_identity, 0},
@@ -191,7 +191,7 @@ constexpr BuiltinRow Rows[] = {
 
 void MatrixStack_Clear() {
     stack.top = 0;
-    stack.entries[0] = IdentityMatrix;
+    stack.entries[0] = IDENTITY_MATRIX;
 }
 
-BuiltinTable Matrix_Builtins() { return Rows; }
+BuiltinTable Matrix_Builtins() { return TABLE; }

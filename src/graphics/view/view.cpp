@@ -24,12 +24,12 @@ PortScale ViewPortScale;
 
 namespace {
 
-constexpr float CameraDistance = 16000;
+constexpr float CAMERA_DISTANCE = 16000;
 
 void BuildViewMatrices(const ViewRectangle& rectangle, Matrix& view, Matrix& projection) {
     float centreX = rectangle.x + rectangle.width / 2, centreY = rectangle.y + rectangle.height / 2;
-    float turn = rectangle.angle * DegreesToRadians;
-    Matrix_BuildLookAt(view, {centreX, centreY, -CameraDistance}, {centreX, centreY, 0},
+    float turn = rectangle.angle * DEGREES_TO_RADIANS;
+    Matrix_BuildLookAt(view, {centreX, centreY, -CAMERA_DISTANCE}, {centreX, centreY, 0},
                        {std::sin(-turn), std::cos(-turn), 0});
     Matrix_BuildOrtho(projection, rectangle.width, -rectangle.height, 1, 32000);
 }
@@ -47,8 +47,8 @@ void GR_Set2DView(float x, float y, float width, float height, float angle) {
 void GR_Set2DViewMatrices(float x, float y, float width, float height, float angle) {
     Matrix view, projection;
     BuildViewMatrices({x, y, width, height, angle}, view, projection);
-    GR_SetMatrix(matrixView, view);
-    GR_SetMatrix(matrixProjection, projection);
+    GR_SetMatrix(MATRIX_VIEW, view);
+    GR_SetMatrix(MATRIX_PROJECTION, projection);
     GR_InvalidateCullRect();
     CullingDisabled = true;
 }
@@ -73,11 +73,11 @@ void GR_SetDepth(float depth) { GR_Depth = std::clamp(depth, -16000.0f, 16000.0f
 // --- what is visible ---
 
 void GR_SetCullRect(float x, float y, float width, float height, float angle) {
-    constexpr float Margin = 0.999f;
+    constexpr float MARGIN = 0.999f;
     if (std::abs(angle) < 0.001f) {
-        ViewCull = {x - Margin, y - Margin, x + width + Margin, y + height + Margin};
+        ViewCull = {x - MARGIN, y - MARGIN, x + width + MARGIN, y + height + MARGIN};
     } else {
-        float turn = angle * DegreesToRadians;
+        float turn = angle * DEGREES_TO_RADIANS;
         float cosine = std::abs(std::cos(turn)), sine = std::abs(std::sin(turn));
         float across = cosine * width + sine * height, down = sine * width + cosine * height;
         ViewCull = {x + (width - across) / 2, y + (height - down) / 2, x + (width + across) / 2,
@@ -91,7 +91,7 @@ void GR_InvalidateCullRect() { CullStale = true; }
 void GR_UpdateCullRect() {
     if (!CullStale) return;
     CullStale = false;
-    Matrix inverse = GR_GetMatrix(matrixWorld);
+    Matrix inverse = GR_GetMatrix(MATRIX_WORLD);
     Matrix_Inverse(inverse, inverse); // a world without an inverse is taken as it is
     bool first = true;
     for (float x : {ViewCull.left, ViewCull.right})

@@ -46,13 +46,13 @@ void GR_UpdateCullRect();
 extern bool InGuiPass;
 
 // --- the application surface ---
-constexpr int NoApplicationSurface = int(0xFEEEDEAD);
+constexpr int NO_APPLICATION_SURFACE = int(0xFEEEDEAD);
 
 struct ApplicationSurfaceState {
     bool enabled = true; // as game code wants it from the next frame on
     bool enabledThisFrame = true;
     bool drawEnabled = true; // the frame draw copies it to the window by itself
-    int surface = NoApplicationSurface;
+    int surface = NO_APPLICATION_SURFACE;
     int width = 0, height = 0;
     int restoreWidth = 0, restoreHeight = 0; // for when it is switched on again
     bool resizePending = false;

@@ -14,7 +14,7 @@
 
 namespace {
 
-std::array<ViewPortRecord, ViewPortCount> ports;
+std::array<ViewPortRecord, VIEW_PORT_COUNT> ports;
 
 struct Bars {
     int x = 0, y = 0;
@@ -70,19 +70,19 @@ bool IsUnder(const ViewPortRecord& port, int x, int y, int roomX, int roomY) {
 void Window_ResetViewPorts() { ports = {}; }
 
 void Window_SetViewPort(uint32_t index, const ViewPortRecord& record) {
-    if (index >= ViewPortCount) return;
+    if (index >= VIEW_PORT_COUNT) return;
     ports[index] = record;
     ports[index].inUse = true;
 }
 
 void Window_ClearViewPort(uint32_t index) {
-    if (index < ViewPortCount) ports[index].inUse = false;
+    if (index < VIEW_PORT_COUNT) ports[index].inUse = false;
 }
 
 // --- into the room ----------------------------------------------------------------------------------------
 
 void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) {
-    if (index >= ViewPortCount) return;
+    if (index >= VIEW_PORT_COUNT) return;
     const ViewPortRecord& port = ports[index];
     if (!port.inUse || port.portWidth == 0 || port.portHeight == 0) return;
     Bars bars = GetBars();
@@ -135,7 +135,7 @@ void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
     bool room = Room_GetCurrentSize(roomWidth, roomHeight);
     outX = Real_ToInt32((float(x) - float(bars.x)) * float(roomWidth) / float(pictureWidth));
     outY = Real_ToInt32((float(y) - float(bars.y)) * float(roomHeight) / float(pictureHeight));
-    for (int view = ViewPortCount - 1; room && view >= 0; view--) {
+    for (int view = VIEW_PORT_COUNT - 1; room && view >= 0; --view) {
         if (!IsCandidate(view)) continue;
         Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);
         if (IsUnder(ports[size_t(view)], x, y, outX, outY)) return;
@@ -145,7 +145,7 @@ void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
 int Window_ViewPortAt(int x, int y) {
     int width, height;
     if (!Room_GetCurrentSize(width, height)) return -1;
-    for (int view = ViewPortCount - 1; view >= 0; view--) {
+    for (int view = VIEW_PORT_COUNT - 1; view >= 0; --view) {
         if (!IsCandidate(view)) continue;
         int roomX = x, roomY = y;
         Window_ViewMouseToRoom(uint32_t(view), x, y, roomX, roomY);
@@ -176,7 +176,7 @@ int Window_ViewsMouseGetY(int device) { return RoomMouse(device).y; }
 void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& outY) {
     outX = Real_RoundToInt32(x);
     outY = Real_RoundToInt32(y);
-    if (index >= ViewPortCount) return;
+    if (index >= VIEW_PORT_COUNT) return;
     const ViewPortRecord& port = ports[index];
     const ViewRectangle& view = port.view;
     if (!port.inUse || view.width == 0 || view.height == 0) return;

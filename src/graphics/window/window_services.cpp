@@ -152,32 +152,32 @@ namespace {
 // False for the numbers that leave the cursor as it is.
 bool FindCursor(int number, HostCursor& found) {
     using enum HostCursor;
-    static constexpr HostCursor byNumber[] = {arrow,
-                                              none,
-                                              arrow,
-                                              cross,
-                                              textBeam,
-                                              none,
-                                              sizeNorthEastSouthWest,
-                                              sizeNorthSouth,
-                                              sizeNorthWestSouthEast,
-                                              sizeWestEast,
-                                              upArrow,
-                                              wait,
-                                              hand,
-                                              no,
-                                              no,
-                                              no,
-                                              no,
-                                              no,
-                                              no,
-                                              appStarting};
+    static constexpr HostCursor BY_NUMBER[] = {arrow,
+                                               none,
+                                               arrow,
+                                               cross,
+                                               textBeam,
+                                               none,
+                                               sizeNorthEastSouthWest,
+                                               sizeNorthSouth,
+                                               sizeNorthWestSouthEast,
+                                               sizeWestEast,
+                                               upArrow,
+                                               wait,
+                                               hand,
+                                               no,
+                                               no,
+                                               no,
+                                               no,
+                                               no,
+                                               no,
+                                               appStarting};
     if (number == -21)
         found = hand;
     else if (number == -22)
         found = sizeAll;
-    else if (number <= 0 && number > -int(std::size(byNumber)))
-        found = byNumber[-number];
+    else if (number <= 0 && number > -int(std::size(BY_NUMBER)))
+        found = BY_NUMBER[-number];
     else
         return false;
     return true;

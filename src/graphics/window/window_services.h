@@ -58,7 +58,7 @@ void Display_SetMouse(int x, int y);
 // --- from the window into the room ---
 // The ports that the frame draw filled, by view number. Mappings leave their outputs alone where a view was
 // not drawn.
-constexpr int ViewPortCount = 32;
+constexpr int VIEW_PORT_COUNT = 32;
 struct ViewPortRecord {
     bool inUse = false;
     float portX = 0, portY = 0, portWidth = 0, portHeight = 0;

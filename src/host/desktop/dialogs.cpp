@@ -31,11 +31,11 @@ void LogUnseen(const std::string& caption, const std::string& text) {
 
 // A message box is as wide as its longest line, also beyond the edge of the screen.
 std::string BreakLongLines(const std::string& text) {
-    constexpr size_t widest = 110;
+    constexpr size_t WIDEST = 110;
     std::istringstream lines(text);
     std::string broken;
     for (std::string line; std::getline(lines, line);) {
-        for (size_t blank; line.size() > widest && (blank = line.rfind(' ', widest)) != line.npos;) {
+        for (size_t blank; line.size() > WIDEST && (blank = line.rfind(' ', WIDEST)) != line.npos;) {
             broken += line.substr(0, blank) + "\n";
             line.erase(0, blank + 1);
         }

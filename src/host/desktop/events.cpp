@@ -14,7 +14,7 @@
 namespace {
 
 // The user holds the window's edge until the mouse buttons are up and the size has rested this long.
-constexpr uint32_t SizingRest = 150; // milliseconds
+constexpr uint32_t SIZING_REST = 150; // milliseconds
 
 std::deque<HostEvent> waiting;
 std::atomic<bool> quitPosted{false};
@@ -122,7 +122,7 @@ void TakeSize(HostWindow* window, const SDL_WindowEvent& from) {
 
 void EndSizing() {
     if (!sizedWindow || SDL_GetGlobalMouseState(nullptr, nullptr) ||
-        Host_Milliseconds() - sizedAt < SizingRest)
+        Host_Milliseconds() - sizedAt < SIZING_REST)
         return;
     Add(HostEventKind::sizingEnd, sizedWindow).size = Host_GetWindowSize(sizedWindow);
     sizedWindow = nullptr;
@@ -148,11 +148,11 @@ void TakeWindowEvent(HostWindow* window, const SDL_WindowEvent& from) {
 }
 
 void TakeButton(HostWindow* window, const SDL_MouseButtonEvent& from) {
-    constexpr int numbers[] = {0, 1, 3, 2, 4, 5}; // the library counts the middle one before the right one
+    constexpr int NUMBERS[] = {0, 1, 3, 2, 4, 5}; // the library counts the middle one before the right one
     if (from.button < 1 || from.button > 5) return;
     HostEvent& event =
         Add(from.type == SDL_MOUSEBUTTONDOWN ? HostEventKind::buttonDown : HostEventKind::buttonUp, window);
-    event.button = numbers[from.button];
+    event.button = NUMBERS[from.button];
     event.position = {from.x, from.y};
 }
 
@@ -287,10 +287,10 @@ std::bitset<256> Host_KeysDownNow() {
     SDL_PumpEvents();
     std::bitset<256> held = keysSent;
     // The mouse buttons have key numbers too: left, right, then the middle one and those at the side.
-    constexpr Uint32 buttons[] = {
+    constexpr Uint32 BUTTONS[] = {
         0, SDL_BUTTON_LMASK, SDL_BUTTON_RMASK, 0, SDL_BUTTON_MMASK, SDL_BUTTON_X1MASK, SDL_BUTTON_X2MASK};
-    for (size_t key = 1; key < std::size(buttons); ++key)
-        held[key] = SDL_GetMouseState(nullptr, nullptr) & buttons[key];
+    for (size_t key = 1; key < std::size(BUTTONS); ++key)
+        held[key] = SDL_GetMouseState(nullptr, nullptr) & BUTTONS[key];
     int count = 0;
     const Uint8* places = SDL_GetKeyboardState(&count);
     for (int scancode = 0; scancode < count; ++scancode)

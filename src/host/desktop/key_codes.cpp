@@ -11,7 +11,7 @@ struct KeyRow {
 };
 
 // The first row of a key number is the one that leads back to a place.
-constexpr KeyRow Keys[] = {
+constexpr KeyRow KEYS[] = {
     {SDL_SCANCODE_A, 65, 'a'},
     {SDL_SCANCODE_B, 66, 'b'},
     {SDL_SCANCODE_C, 67, 'c'},
@@ -170,10 +170,10 @@ constexpr struct {
 } // namespace
 
 int Host_KeyFromScancode(int scancode) {
-    for (const KeyRow& place : Keys) {
+    for (const KeyRow& place : KEYS) {
         if (place.scancode != scancode) continue;
         if (place.types)
-            for (const KeyRow& row : Keys)
+            for (const KeyRow& row : KEYS)
                 if (row.types && row.types == SDL_GetKeyFromScancode(place.scancode)) return row.key;
         return place.key; // the player's layout has no letter of ours there: the place decides
     }
@@ -182,7 +182,7 @@ int Host_KeyFromScancode(int scancode) {
 
 int Host_ScancodeFromKey(int key) {
     if (key >= KEY_SHIFT && key <= KEY_ALT) key = KEY_LEFT_SHIFT + 2 * (key - KEY_SHIFT);
-    for (const KeyRow& row : Keys) {
+    for (const KeyRow& row : KEYS) {
         if (row.key != key) continue;
         const SDL_Scancode typing = row.types ? SDL_GetScancodeFromKey(row.types) : SDL_SCANCODE_UNKNOWN;
         return typing != SDL_SCANCODE_UNKNOWN ? typing : row.scancode;

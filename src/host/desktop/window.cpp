@@ -9,15 +9,15 @@
 
 namespace {
 
-constexpr float UsualDpi = 96;
-constexpr int NoLimit = 32767; // as large as a display can name
+constexpr float USUAL_DPI = 96;
+constexpr int NO_LIMIT = 32767; // as large as a display can name
 
 // What a screen says of its size in inches is often missing and sometimes nonsense.
 float ScreenDpi(bool horizontal) {
     float x = 0, y = 0;
-    if (SDL_GetDisplayDPI(0, nullptr, &x, &y) != 0) return UsualDpi;
+    if (SDL_GetDisplayDPI(0, nullptr, &x, &y) != 0) return USUAL_DPI;
     const float dpi = horizontal ? x : y;
-    return dpi >= 40 && dpi <= 1000 ? dpi : UsualDpi;
+    return dpi >= 40 && dpi <= 1000 ? dpi : USUAL_DPI;
 }
 
 } // namespace
@@ -131,10 +131,10 @@ HostFrame Host_GetWindowFrame(HostWindow* window) {
 
 void Host_SetWindowLimits(HostWindow* window, HostSize smallest, HostSize largest) {
     smallest = {std::max(smallest.width, 1), std::max(smallest.height, 1)};
-    largest = {largest.width > 0 ? std::max(largest.width, smallest.width) : NoLimit,
-               largest.height > 0 ? std::max(largest.height, smallest.height) : NoLimit};
+    largest = {largest.width > 0 ? std::max(largest.width, smallest.width) : NO_LIMIT,
+               largest.height > 0 ? std::max(largest.height, smallest.height) : NO_LIMIT};
     // A limit that contradicts the old other one is refused, so the old ones have to go first.
-    SDL_SetWindowMaximumSize(window, NoLimit, NoLimit);
+    SDL_SetWindowMaximumSize(window, NO_LIMIT, NO_LIMIT);
     SDL_SetWindowMinimumSize(window, smallest.width, smallest.height);
     SDL_SetWindowMaximumSize(window, largest.width, largest.height);
 }
@@ -145,33 +145,33 @@ bool Host_WindowHasFocus(HostWindow* window) { return window && SDL_GetKeyboardF
 namespace {
 
 // The one usual cursor that desktops don't bring along: "#" is black, "." white.
-constexpr int ArrowWidth = 16, ArrowHeight = 16;
-constexpr std::string_view UpArrow = "       #        "
-                                     "      #.#       "
-                                     "     #...#      "
-                                     "    #.....#     "
-                                     "   #.......#    "
-                                     "  #####.#####   "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      #.#       "
-                                     "      ###       ";
-static_assert(UpArrow.size() == ArrowWidth * ArrowHeight);
+constexpr int ARROW_WIDTH = 16, ARROW_HEIGHT = 16;
+constexpr std::string_view UP_ARROW = "       #        "
+                                      "      #.#       "
+                                      "     #...#      "
+                                      "    #.....#     "
+                                      "   #.......#    "
+                                      "  #####.#####   "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      #.#       "
+                                      "      ###       ";
+static_assert(UP_ARROW.size() == ARROW_WIDTH * ARROW_HEIGHT);
 
 SDL_Cursor* MakeUpArrow() {
-    Uint8 black[ArrowWidth * ArrowHeight / 8] = {}, solid[ArrowWidth * ArrowHeight / 8] = {};
-    for (size_t i = 0; i < UpArrow.size(); ++i) {
+    Uint8 black[ARROW_WIDTH * ARROW_HEIGHT / 8] = {}, solid[ARROW_WIDTH * ARROW_HEIGHT / 8] = {};
+    for (size_t i = 0; i < UP_ARROW.size(); ++i) {
         const Uint8 bit = Uint8(0x80 >> (i % 8));
-        black[i / 8] |= UpArrow[i] == '#' ? bit : 0;
-        solid[i / 8] |= UpArrow[i] != ' ' ? bit : 0;
+        black[i / 8] |= UP_ARROW[i] == '#' ? bit : 0;
+        solid[i / 8] |= UP_ARROW[i] != ' ' ? bit : 0;
     }
-    return SDL_CreateCursor(black, solid, ArrowWidth, ArrowHeight, 7, 0);
+    return SDL_CreateCursor(black, solid, ARROW_WIDTH, ARROW_HEIGHT, 7, 0);
 }
 
 SDL_SystemCursor SystemCursor(HostCursor cursor) {

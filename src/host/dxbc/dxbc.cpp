@@ -73,7 +73,7 @@ std::string Translator::Fill(std::string_view pattern, const DxbcInstruction& in
                              const DxbcOperation& operation) const {
     using std::to_string;
     std::string text;
-    for (size_t i = 0; i < pattern.size(); i++) {
+    for (size_t i = 0; i < pattern.size(); ++i) {
         if (pattern[i] != '$') {
             text += pattern[i];
         } else if (const char name = pattern[++i]; name == 'o') {
@@ -108,7 +108,7 @@ std::string Translator::Statement(const DxbcInstruction& instruction, const Dxbc
     if (operation.results.empty()) return Fill(operation.glsl[0], instruction, operation);
     // Of two results, the first may be a source of the second: both are computed before either is stored.
     std::string computing, storing;
-    for (size_t result = 0; result < operation.results.size(); result++) {
+    for (size_t result = 0; result < operation.results.size(); ++result) {
         const DxbcOperand& operand = instruction.operands[result];
         if (operand.kind == DxbcRegister::null) continue;
         const std::string bits = ResultBits(instruction, operation, result);
@@ -129,14 +129,14 @@ void Translator::CloseBlock(uint32_t opener) {
 }
 
 void Translator::AddLine(uint32_t opcode, const std::string& statement) {
-    constexpr size_t DeepestBlock = 64;
-    if (opcode == opElse || opcode == opEndIf) CloseBlock(opIf);
-    if (opcode == opEndLoop) CloseBlock(opLoop);
-    if (opcode == opEndSwitch) CloseBlock(opSwitch);
+    constexpr size_t DEEPEST_BLOCK = 64;
+    if (opcode == OP_ELSE || opcode == OP_END_IF) CloseBlock(OP_IF);
+    if (opcode == OP_END_LOOP) CloseBlock(OP_LOOP);
+    if (opcode == OP_END_SWITCH) CloseBlock(OP_SWITCH);
     body += std::string(4 * (openBlocks.size() + 1), ' ') + statement + "\n";
-    if (opcode == opIf || opcode == opElse) openBlocks.push_back(opIf);
-    if (opcode == opLoop || opcode == opSwitch) openBlocks.push_back(opcode);
-    if (openBlocks.size() > DeepestBlock) throw DxbcRefusal("blocks lie too deep in each other");
+    if (opcode == OP_IF || opcode == OP_ELSE) openBlocks.push_back(OP_IF);
+    if (opcode == OP_LOOP || opcode == OP_SWITCH) openBlocks.push_back(opcode);
+    if (openBlocks.size() > DEEPEST_BLOCK) throw DxbcRefusal("blocks lie too deep in each other");
 }
 
 std::string Translator::Translate() {

@@ -31,10 +31,10 @@ class Words {
         return Words(bytes.subspan(offset, length));
     }
     std::string Name(uint32_t offset) const {
-        constexpr size_t Longest = 48;
+        constexpr size_t LONGEST = 48;
         std::string name;
         while (char letter = char(Part(uint64_t(offset) + name.size(), 1).bytes[0])) {
-            if (name.size() == Longest) throw DxbcRefusal("the name of an input is too long");
+            if (name.size() == LONGEST) throw DxbcRefusal("the name of an input is too long");
             name += letter;
         }
         return name;
@@ -54,32 +54,32 @@ bool IsExtended(uint32_t token) { return token >> 31; }
 // --- operands ---------------------------------------------------------------------------------------------
 
 void ReadComponents(uint32_t token, DxbcOperand& operand) {
-    constexpr uint32_t One = 1, Four = 2;
-    constexpr uint32_t Masked = 0, Swizzled = 1;
+    constexpr uint32_t ONE = 1, FOUR = 2;
+    constexpr uint32_t MASKED = 0, SWIZZLED = 1;
     const uint32_t count = token & 3, selection = token >> 2 & 3;
-    if (count == One) {
+    if (count == ONE) {
         operand.mask = 1;
         operand.swizzle.fill(0);
-    } else if (count == Four && selection == Masked) {
+    } else if (count == FOUR && selection == MASKED) {
         operand.mask = token >> 4 & 15;
-    } else if (count == Four) {
-        for (size_t i = 0; i < 4; i++)
-            operand.swizzle[i] = token >> (selection == Swizzled ? 4 + 2 * i : 4) & 3;
+    } else if (count == FOUR) {
+        for (size_t i = 0; i < 4; ++i)
+            operand.swizzle[i] = token >> (selection == SWIZZLED ? 4 + 2 * i : 4) & 3;
     }
 }
 
 void ReadModifiers(uint32_t token, Words& words, DxbcOperand& operand) {
-    constexpr uint32_t Modifier = 1;
+    constexpr uint32_t MODIFIER = 1;
     while (IsExtended(token)) {
         token = words.Next();
-        if ((token & 63) != Modifier) continue;
+        if ((token & 63) != MODIFIER) continue;
         operand.negated = token >> 6 & 1;
         operand.absolute = token >> 7 & 1;
     }
 }
 
 DxbcOperand ReadOperand(Words& words, int depth = 0) {
-    constexpr uint32_t Constant = 0, Computed = 2, Both = 3;
+    constexpr uint32_t CONSTANT = 0, COMPUTED = 2, BOTH = 3;
     if (depth > 3) throw DxbcRefusal("indices lie too deep in each other");
     const uint32_t token = words.Next();
     DxbcOperand operand{.kind = DxbcRegister(token >> 12 & 255)};
@@ -87,15 +87,15 @@ DxbcOperand ReadOperand(Words& words, int depth = 0) {
     ReadModifiers(token, words, operand);
     if (operand.kind == DxbcRegister::immediate) {
         operand.values.fill(words.Next());
-        for (size_t i = 1; i < 4 && (token & 3) != 1; i++)
+        for (size_t i = 1; i < 4 && (token & 3) != 1; ++i)
             operand.values[i] = words.Next();
     }
-    for (uint32_t dimension = 0; dimension < (token >> 20 & 3); dimension++) {
+    for (uint32_t dimension = 0; dimension < (token >> 20 & 3); ++dimension) {
         const uint32_t form = token >> (22 + 3 * dimension) & 7;
-        if (form != Constant && form != Computed && form != Both) throw DxbcRefusal("an index has 64 bits");
+        if (form != CONSTANT && form != COMPUTED && form != BOTH) throw DxbcRefusal("an index has 64 bits");
         DxbcIndex& index = operand.indices.emplace_back();
-        if (form != Computed) index.constant = words.Next();
-        if (form != Constant) index.computed.push_back(ReadOperand(words, depth + 1));
+        if (form != COMPUTED) index.constant = words.Next();
+        if (form != CONSTANT) index.computed.push_back(ReadOperand(words, depth + 1));
     }
     return operand;
 }
@@ -104,11 +104,11 @@ DxbcOperand ReadOperand(Words& words, int depth = 0) {
 
 // The other extensions repeat what the declarations say.
 void ReadExtensions(Words& words, DxbcInstruction& instruction) {
-    constexpr uint32_t SampleControls = 1;
+    constexpr uint32_t SAMPLE_CONTROLS = 1;
     auto signedNibble = [](uint32_t bits) { return int((bits & 15) ^ 8) - 8; };
     for (uint32_t token = instruction.token; IsExtended(token);) {
         token = words.Next();
-        if ((token & 63) == SampleControls)
+        if ((token & 63) == SAMPLE_CONTROLS)
             instruction.texelOffset = {signedNibble(token >> 9), signedNibble(token >> 13)};
     }
 }
@@ -116,13 +116,13 @@ void ReadExtensions(Words& words, DxbcInstruction& instruction) {
 DxbcInstruction ReadInstruction(Words& code) {
     DxbcInstruction instruction{.token = code.Next()};
     const DxbcOperation& operation = Dxbc_FindOperation(instruction.Opcode());
-    const bool isData = instruction.Opcode() == opCustomData; // too long for the token to count
+    const bool isData = instruction.Opcode() == OP_CUSTOM_DATA; // too long for the token to count
     const uint32_t head = isData ? 2 : 1;
     const uint32_t length = isData ? code.Next() : instruction.token >> 24 & 127;
     if (length < head) throw DxbcRefusal("an instruction has no length");
     Words words = code.Take(length - head);
     if (!isData) ReadExtensions(words, instruction);
-    for (size_t i = 0; i < operation.results.size() + operation.sources.size(); i++)
+    for (size_t i = 0; i < operation.results.size() + operation.sources.size(); ++i)
         instruction.operands.push_back(ReadOperand(words));
     while (!words.AtEnd())
         instruction.words.push_back(words.Next());
@@ -162,9 +162,9 @@ std::vector<DxbcInput> ReadInputs(Words chunk, bool wide) {
 }
 
 std::optional<Words> FindChunk(Words container, uint32_t tag) {
-    constexpr int ChecksumVersionAndLength = 6;
+    constexpr int CHECKSUM_VERSION_AND_LENGTH = 6;
     if (container.Next() != Tag("DXBC")) throw DxbcRefusal("it is no DXBC container");
-    container.Take(ChecksumVersionAndLength);
+    container.Take(CHECKSUM_VERSION_AND_LENGTH);
     for (Words offsets = container.Take(container.Next()); !offsets.AtEnd();) {
         const uint64_t offset = offsets.Next();
         Words head = container.Part(offset, 8);

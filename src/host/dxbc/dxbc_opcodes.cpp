@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr DxbcOperation Operations[] = {
+constexpr DxbcOperation OPERATIONS[] = {
     // moves
     {54, "b", "b", {"$0"}},                                                   // mov
     {55, "b", "ubb", {"mix($2, $1, bvec4($0))"}},                             // movc
@@ -107,16 +107,16 @@ constexpr DxbcOperation Operations[] = {
     {109, "f", "fts", {"textureGatherOffset($1, $0.xy, $o, $c)"}},                            // gather4
     {127, "f", "fits", {"textureGatherOffset($2, $0.xy, bitfieldExtract($1.xy, 0, 6), $c)"}}, // gather4_po
     {108, "f", "fts", {"vec4(textureQueryLod($1, $0.xy), 0.0, 0.0)"}},                        // lod
-    {opResourceInfo, "b", "it", {"Measure($1, $0.x, $m)"}},
+    {OP_RESOURCE_INFO, "b", "it", {"Measure($1, $0.x, $m)"}},
 
     // flow
-    {opIf, "", "c", {"if ($0) {"}},
-    {opElse, "", "", {"} else {"}},
-    {opEndIf, "", "", {"}"}},
-    {opLoop, "", "", {"while (true) {"}},
-    {opEndLoop, "", "", {"}"}},
-    {opSwitch, "", "u", {"switch ($0.x) {"}},
-    {opEndSwitch, "", "", {"break; }"}}, // a label must not be the last thing
+    {OP_IF, "", "c", {"if ($0) {"}},
+    {OP_ELSE, "", "", {"} else {"}},
+    {OP_END_IF, "", "", {"}"}},
+    {OP_LOOP, "", "", {"while (true) {"}},
+    {OP_END_LOOP, "", "", {"}"}},
+    {OP_SWITCH, "", "u", {"switch ($0.x) {"}},
+    {OP_END_SWITCH, "", "", {"break; }"}}, // a label must not be the last thing
     {6, "", "u", {"case $0.x:"}},
     {10, "", "", {"default:"}},
     {2, "", "", {"break;"}},
@@ -128,19 +128,19 @@ constexpr DxbcOperation Operations[] = {
     {13, "", "c", {"if ($0) discard;"}},
 
     // declarations, and what changes nothing here
-    {opCustomData, "", ""},
-    {opDeclareResource, "", "-"},
-    {opDeclareConstantBuffer, "", "-"},
-    {opDeclareInput, "", "-"},
-    {opDeclareGeneratedInput, "", "-"},
-    {opDeclareSystemInput, "", "-"},
-    {opDeclarePixelInput, "", "-"},
-    {opDeclareGeneratedPixelInput, "", "-"},
-    {opDeclareSystemPixelInput, "", "-"},
-    {opDeclareOutput, "", "-"},
-    {opDeclareSystemOutput, "", "-"},
-    {opDeclareTemporaries, "", ""},
-    {opDeclareIndexableTemporary, "", ""},
+    {OP_CUSTOM_DATA, "", ""},
+    {OP_DECLARE_RESOURCE, "", "-"},
+    {OP_DECLARE_CONSTANT_BUFFER, "", "-"},
+    {OP_DECLARE_INPUT, "", "-"},
+    {OP_DECLARE_GENERATED_INPUT, "", "-"},
+    {OP_DECLARE_SYSTEM_INPUT, "", "-"},
+    {OP_DECLARE_PIXEL_INPUT, "", "-"},
+    {OP_DECLARE_GENERATED_PIXEL_INPUT, "", "-"},
+    {OP_DECLARE_SYSTEM_PIXEL_INPUT, "", "-"},
+    {OP_DECLARE_OUTPUT, "", "-"},
+    {OP_DECLARE_SYSTEM_OUTPUT, "", "-"},
+    {OP_DECLARE_TEMPORARIES, "", ""},
+    {OP_DECLARE_INDEXABLE_TEMPORARY, "", ""},
     {58, "", ""},  // nop
     {90, "", ""},  // dcl_sampler
     {91, "", ""},  // dcl_indexrange
@@ -148,7 +148,7 @@ constexpr DxbcOperation Operations[] = {
 };
 
 // They give an answer where DXBC has one and GLSL leaves it open. Each calls only those before it.
-constexpr std::string_view HelperFunctions[] = {
+constexpr std::string_view HELPER_FUNCTIONS[] = {
     R"(
 uvec4 Mask(bvec4 truth) { return mix(uvec4(0u), uvec4(~0u), truth); })",
     R"(
@@ -207,7 +207,7 @@ struct Unsupported {
     uint32_t first;
     std::string_view names; // of this opcode and the following ones
 };
-constexpr Unsupported UnsupportedOpcodes[] = {
+constexpr Unsupported UNSUPPORTED_OPCODES[] = {
     {4, "call callc"},
     {9, "cut"},
     {19, "emit emit_then_cut"},
@@ -230,8 +230,8 @@ constexpr Unsupported UnsupportedOpcodes[] = {
 };
 
 std::string NameOfUnsupported(uint32_t wanted) {
-    for (auto [opcode, names] : UnsupportedOpcodes)
-        for (; !names.empty(); opcode++) {
+    for (auto [opcode, names] : UNSUPPORTED_OPCODES)
+        for (; !names.empty(); ++opcode) {
             const std::string_view name = names.substr(0, names.find(' '));
             if (opcode == wanted) return std::string(name);
             names.remove_prefix(std::min(name.size() + 1, names.size()));
@@ -242,15 +242,15 @@ std::string NameOfUnsupported(uint32_t wanted) {
 } // namespace
 
 const DxbcOperation& Dxbc_FindOperation(uint32_t opcode) {
-    const auto found = std::ranges::find(Operations, opcode, &DxbcOperation::opcode);
-    if (found == std::end(Operations))
+    const auto found = std::ranges::find(OPERATIONS, opcode, &DxbcOperation::opcode);
+    if (found == std::end(OPERATIONS))
         throw DxbcRefusal("the instruction " + NameOfUnsupported(opcode) + " is not supported");
     return *found;
 }
 
 std::string Dxbc_HelpersOf(const std::string& code) {
     std::string helpers;
-    for (auto helper = std::rbegin(HelperFunctions); helper != std::rend(HelperFunctions); ++helper) {
+    for (auto helper = std::rbegin(HELPER_FUNCTIONS); helper != std::rend(HELPER_FUNCTIONS); ++helper) {
         const size_t begin = helper->find(' ') + 1;
         const std::string_view call = helper->substr(begin, helper->find('(') + 1 - begin);
         if (code.find(call) != std::string::npos || helpers.find(call) != std::string::npos)

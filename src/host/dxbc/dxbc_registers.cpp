@@ -9,11 +9,17 @@ using std::to_string;
 
 namespace {
 
-constexpr uint32_t MostRegisters = 4096; // temporaries, and the entries of one buffer
-constexpr uint32_t MostPassed = 32;      // inputs, and outputs
-constexpr uint32_t MostTargets = 8;
+constexpr uint32_t MOST_REGISTERS = 4096; // temporaries, and the entries of one buffer
+constexpr uint32_t MOST_PASSED = 32;      // inputs, and outputs
+constexpr uint32_t MOST_TARGETS = 8;
 
-enum SystemValue : uint32_t { position = 1, vertexId = 6, primitiveId = 7, instanceId = 8, frontFace = 9 };
+enum SystemValue : uint32_t {
+    POSITION = 1,
+    VERTEX_ID = 6,
+    PRIMITIVE_ID = 7,
+    INSTANCE_ID = 8,
+    FRONT_FACE = 9
+};
 
 void Require(bool holds, const char* problem) {
     if (!holds) throw DxbcRefusal(problem);
@@ -24,7 +30,7 @@ const DxbcIndex& IndexOf(const DxbcOperand& operand, size_t dimension) {
     return operand.indices[dimension];
 }
 
-uint32_t NumberOf(const DxbcOperand& operand, uint32_t limit = MostRegisters) {
+uint32_t NumberOf(const DxbcOperand& operand, uint32_t limit = MOST_REGISTERS) {
     const DxbcIndex& index = IndexOf(operand, 0);
     Require(index.computed.empty() && index.constant < limit, "a register's number is out of range");
     return index.constant;
@@ -43,7 +49,7 @@ bool IsDepth(const DxbcOperand& operand) {
 std::string Mask(const DxbcOperand& operand) {
     Require(operand.mask != 0, "an instruction writes no component");
     std::string letters = ".";
-    for (int i = 0; i < 4; i++)
+    for (int i = 0; i < 4; ++i)
         if (operand.mask >> i & 1) letters += "xyzw"[i];
     return operand.mask == 15 ? "" : letters;
 }
@@ -67,7 +73,7 @@ std::string InputName(const DxbcInput& input) {
 }
 
 const char* Interpolation(uint32_t mode) {
-    constexpr const char* Qualifiers[] = {"",
+    constexpr const char* QUALIFIERS[] = {"",
                                           "flat ",
                                           "",
                                           "centroid ",
@@ -75,8 +81,8 @@ const char* Interpolation(uint32_t mode) {
                                           "noperspective centroid ",
                                           "sample ",
                                           "noperspective sample "};
-    Require(mode < std::size(Qualifiers), "an input has an unknown interpolation");
-    return Qualifiers[mode];
+    Require(mode < std::size(QUALIFIERS), "an input has an unknown interpolation");
+    return QUALIFIERS[mode];
 }
 
 } // namespace
@@ -91,63 +97,63 @@ std::string Dxbc_Swizzle(const DxbcOperand& operand) {
 // --- declaring --------------------------------------------------------------------------------------------
 
 void DxbcRegisters::Declare(const DxbcInstruction& declaration) {
-    constexpr uint32_t ImmediateBufferClass = 3; // the other data are comments and notes for debuggers
+    constexpr uint32_t IMMEDIATE_BUFFER_CLASS = 3; // the other data are comments and notes for debuggers
     switch (declaration.Opcode()) {
-    case opCustomData:
-        if (declaration.Switches(21) == ImmediateBufferClass) DeclareImmediateBuffer(declaration.words);
+    case OP_CUSTOM_DATA:
+        if (declaration.Switches(21) == IMMEDIATE_BUFFER_CLASS) DeclareImmediateBuffer(declaration.words);
         break;
-    case opDeclareTemporaries:
+    case OP_DECLARE_TEMPORARIES:
         temporaryCount = std::max(temporaryCount, WordOf(declaration, 0));
-        Require(temporaryCount <= MostRegisters, "there are too many temporaries");
+        Require(temporaryCount <= MOST_REGISTERS, "there are too many temporaries");
         break;
-    case opDeclareIndexableTemporary: {
+    case OP_DECLARE_INDEXABLE_TEMPORARY: {
         const std::string name = "x" + to_string(WordOf(declaration, 0)),
                           size = to_string(WordOf(declaration, 1));
         DeclareArray(name, WordOf(declaration, 1));
         indexableCount += SizeOf(name);
-        Require(indexableCount <= MostRegisters, "there are too many temporaries");
+        Require(indexableCount <= MOST_REGISTERS, "there are too many temporaries");
         globals += "uvec4 " + name + "[" + size + "];\n";
         break;
     }
-    case opDeclareResource:
+    case OP_DECLARE_RESOURCE:
         return DeclareTexture(declaration);
-    case opDeclareConstantBuffer:
+    case OP_DECLARE_CONSTANT_BUFFER:
         return DeclareConstantBuffer(declaration.operands[0]);
-    case opDeclareInput:
+    case OP_DECLARE_INPUT:
         return DeclareVertexInput(declaration.operands[0]);
-    case opDeclarePixelInput:
+    case OP_DECLARE_PIXEL_INPUT:
         return DeclarePixelInput(declaration);
-    case opDeclareGeneratedInput:
-    case opDeclareSystemInput:
-    case opDeclareGeneratedPixelInput:
-    case opDeclareSystemPixelInput:
+    case OP_DECLARE_GENERATED_INPUT:
+    case OP_DECLARE_SYSTEM_INPUT:
+    case OP_DECLARE_GENERATED_PIXEL_INPUT:
+    case OP_DECLARE_SYSTEM_PIXEL_INPUT:
         return DeclareSystemInput(declaration.operands[0], WordOf(declaration, 0));
-    case opDeclareOutput:
+    case OP_DECLARE_OUTPUT:
         return DeclareOutput(declaration.operands[0]);
-    case opDeclareSystemOutput:
+    case OP_DECLARE_SYSTEM_OUTPUT:
         return DeclareSystemOutput(declaration.operands[0], WordOf(declaration, 0));
     }
 }
 
 void DxbcRegisters::DeclareArray(const std::string& name, uint32_t size) {
-    Require(size > 0 && size <= MostRegisters, "the size of an array is out of range");
+    Require(size > 0 && size <= MOST_REGISTERS, "the size of an array is out of range");
     Require(arraySizes.emplace(name, size).second, "an array is declared twice");
 }
 
 // The device keeps a texture and its sampler on one stage, so the texture's number stands for both.
 void DxbcRegisters::DeclareTexture(const DxbcInstruction& declaration) {
-    constexpr uint32_t Texture2D = 3;
-    Require(declaration.Switches(5) == Texture2D, "dcl_resource is supported for 2D textures only");
-    const std::string number = to_string(NumberOf(declaration.operands[0], GpuTextureStages));
+    constexpr uint32_t TEXTURE_2D = 3;
+    Require(declaration.Switches(5) == TEXTURE_2D, "dcl_resource is supported for 2D textures only");
+    const std::string number = to_string(NumberOf(declaration.operands[0], GPU_TEXTURE_STAGES));
     if (IsNew("t" + number))
         globals += "layout(binding = " + number + ") uniform sampler2D t" + number + ";\n";
 }
 
 void DxbcRegisters::DeclareConstantBuffer(const DxbcOperand& operand) {
-    const uint32_t slot = NumberOf(operand, GpuConstantSlots), given = IndexOf(operand, 1).constant;
-    const uint32_t size = given ? given : MostRegisters; // 0 stands for unknown
+    const uint32_t slot = NumberOf(operand, GPU_CONSTANT_SLOTS), given = IndexOf(operand, 1).constant;
+    const uint32_t size = given ? given : MOST_REGISTERS; // 0 stands for unknown
     const std::string name = "cb" + to_string(slot);
-    const std::string binding = to_string(slot + (stage == GpuStage::pixel ? GpuConstantSlots : 0));
+    const std::string binding = to_string(slot + (stage == GpuStage::pixel ? GPU_CONSTANT_SLOTS : 0));
     DeclareArray(name + ".at", size);
     globals += "layout(std140, binding = " + binding + ") uniform Constants" + binding + " { uvec4 at[" +
                to_string(size) + "]; } " + name + ";\n";
@@ -156,14 +162,14 @@ void DxbcRegisters::DeclareConstantBuffer(const DxbcOperand& operand) {
 void DxbcRegisters::DeclareImmediateBuffer(const std::vector<uint32_t>& words) {
     DeclareArray("icb", uint32_t(words.size() / 4));
     globals += "const uvec4 icb[] = uvec4[](";
-    for (size_t i = 0; i < words.size() / 4; i++)
+    for (size_t i = 0; i < words.size() / 4; ++i)
         globals += (i ? ",\n    " : "\n    ") + Literal(&words[i * 4]);
     globals += ");\n";
 }
 
 void DxbcRegisters::Load(const DxbcOperand& operand, const std::string& bits) {
     Require(operand.kind == DxbcRegister::input, "this kind of input is not supported");
-    arraySizes["v"] = std::max(arraySizes["v"], NumberOf(operand, MostPassed) + 1);
+    arraySizes["v"] = std::max(arraySizes["v"], NumberOf(operand, MOST_PASSED) + 1);
     entry += "    " + Variable(operand) + Mask(operand) + " = " + bits + Mask(operand) + ";\n";
 }
 
@@ -182,7 +188,7 @@ void DxbcRegisters::DeclareVertexInput(const DxbcOperand& operand) {
 // The stages meet by the numbers of their registers, and the pixel stage alone says how to interpolate.
 void DxbcRegisters::DeclarePixelInput(const DxbcInstruction& declaration) {
     Require(stage == GpuStage::pixel, "this kind of input is not supported");
-    constexpr uint32_t Constant = 1;
+    constexpr uint32_t CONSTANT = 1;
     const uint32_t mode = declaration.Switches(4);
     const std::string number = to_string(NumberOf(declaration.operands[0])), name = "passed" + number;
     if (IsNew(name))
@@ -191,19 +197,19 @@ void DxbcRegisters::DeclarePixelInput(const DxbcInstruction& declaration) {
     // move their one coordinate off the edge; here any input may be one, and all are taken a little further
     // right and down. Coordinates that do not come from the corners, as those into a palette, stay exact.
     const std::string nudge = " + (dFdx(" + name + ") + dFdy(" + name + ")) / 512.0";
-    Load(declaration.operands[0], "floatBitsToUint(" + name + (mode == Constant ? "" : nudge) + ")");
+    Load(declaration.operands[0], "floatBitsToUint(" + name + (mode == CONSTANT ? "" : nudge) + ")");
 }
 
 // Textures hold their top row first, so that gl_FragCoord counts from the top as it is.
 void DxbcRegisters::DeclareSystemInput(const DxbcOperand& operand, uint32_t meaning) {
     if (stage == GpuStage::vertex) {
-        if (meaning == vertexId) return Load(operand, "uvec4(gl_VertexID)");
-        if (meaning == instanceId) return Load(operand, "uvec4(gl_InstanceID)");
+        if (meaning == VERTEX_ID) return Load(operand, "uvec4(gl_VertexID)");
+        if (meaning == INSTANCE_ID) return Load(operand, "uvec4(gl_InstanceID)");
     } else {
-        if (meaning == position)
+        if (meaning == POSITION)
             return Load(operand, "floatBitsToUint(vec4(gl_FragCoord.xyz, 1.0 / gl_FragCoord.w))");
-        if (meaning == primitiveId) return Load(operand, "uvec4(gl_PrimitiveID)");
-        if (meaning == frontFace) return Load(operand, "Mask(bvec4(gl_FrontFacing))");
+        if (meaning == PRIMITIVE_ID) return Load(operand, "uvec4(gl_PrimitiveID)");
+        if (meaning == FRONT_FACE) return Load(operand, "Mask(bvec4(gl_FrontFacing))");
     }
     throw DxbcRefusal("the system value " + to_string(meaning) + " is not supported as an input");
 }
@@ -216,7 +222,7 @@ void DxbcRegisters::DeclareOutput(const DxbcOperand& operand) {
         return;
     }
     Require(operand.kind == DxbcRegister::output, "this kind of output is not supported");
-    const uint32_t number = NumberOf(operand, stage == GpuStage::pixel ? MostTargets : MostPassed);
+    const uint32_t number = NumberOf(operand, stage == GpuStage::pixel ? MOST_TARGETS : MOST_PASSED);
     const std::string name = (stage == GpuStage::pixel ? "target" : "passed") + to_string(number);
     arraySizes["o"] = std::max(arraySizes["o"], number + 1);
     if (!IsNew(name)) return;
@@ -225,7 +231,7 @@ void DxbcRegisters::DeclareOutput(const DxbcOperand& operand) {
 }
 
 void DxbcRegisters::DeclareSystemOutput(const DxbcOperand& operand, uint32_t meaning) {
-    if (stage != GpuStage::vertex || meaning != position)
+    if (stage != GpuStage::vertex || meaning != POSITION)
         throw DxbcRefusal("the system value " + to_string(meaning) + " is not supported as an output");
     DeclareOutput(operand);
     exit += "    gl_Position = uintBitsToFloat(" + Variable(operand) + ");\n";
@@ -236,7 +242,7 @@ std::string DxbcRegisters::Declarations() const {
     for (const char* name : {"v", "o"})
         if (arraySizes.contains(name))
             text += "uvec4 " + std::string(name) + "[" + to_string(SizeOf(name)) + "];\n";
-    for (uint32_t i = 0; i < temporaryCount; i++)
+    for (uint32_t i = 0; i < temporaryCount; ++i)
         text += "uvec4 r" + to_string(i) + ";\n";
     return text;
 }

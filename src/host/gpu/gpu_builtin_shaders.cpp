@@ -4,10 +4,10 @@
 
 namespace {
 
-const char* const Version = "#version 450 core\n";
+const char* const VERSION = "#version 450 core\n";
 
 // What every vertex shader reads. `zv_` keeps our names apart from those of a program's own inputs.
-const char* const VertexConstants = R"(
+const char* const VERTEX_CONSTANTS = R"(
 layout(std140, row_major, binding = 0) uniform Matrices {
     mat4 zv_world;
     mat4 zv_worldView;
@@ -36,7 +36,7 @@ void Place() {
 }
 )";
 
-const char* const ColourVertex = R"(
+const char* const COLOUR_VERTEX = R"(
 void main() {
     Place();
     zv_colour = COLOR0;
@@ -44,7 +44,7 @@ void main() {
 }
 )";
 
-const char* const TexturedVertex = R"(
+const char* const TEXTURED_VERTEX = R"(
 in vec2 TEXCOORD0;
 void main() {
     Place();
@@ -53,7 +53,7 @@ void main() {
 }
 )";
 
-const char* const LitVertex = R"(
+const char* const LIT_VERTEX = R"(
 in vec3 NORMAL0;
 in vec2 TEXCOORD0;
 struct Light {
@@ -88,7 +88,7 @@ void main() {
 }
 )";
 
-const char* const PixelConstants = R"(
+const char* const PIXEL_CONSTANTS = R"(
 layout(std140, binding = 14) uniform PixelMaterial {
     int zv_mist;
     float zv_fogRed, zv_fogGreen, zv_fogBlue;
@@ -115,13 +115,13 @@ void Finish(vec4 colour) {
 }
 )";
 
-const char* const ColourPixel = R"(
+const char* const COLOUR_PIXEL = R"(
 void main() { Finish(zv_colour); }
 )";
 
 // At half a pixel, the centres of pixels lie on the edges of texels, and rounding would choose the side. The
 // left and upper edges of a triangle belong to it, so the texel to the right and below is the one to take.
-const char* const TexturedPixel = R"(
+const char* const TEXTURED_PIXEL = R"(
 layout(binding = 0) uniform sampler2D simpleTexture;
 void main() {
     vec2 inwards = sign(dFdx(zv_texture) + dFdy(zv_texture)) / vec2(textureSize(simpleTexture, 0));
@@ -132,9 +132,9 @@ void main() {
 } // namespace
 
 std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, bool fog) {
-    std::string head = std::string(Version) + (fog ? "#define FOG\n" : "");
+    std::string head = std::string(VERSION) + (fog ? "#define FOG\n" : "");
     bool plain = shader == GpuBuiltinShader::colour;
-    if (stage == GpuStage::pixel) return head + PixelConstants + (plain ? ColourPixel : TexturedPixel);
-    const char* body = plain ? ColourVertex : shader == GpuBuiltinShader::lit ? LitVertex : TexturedVertex;
-    return head + VertexConstants + body;
+    if (stage == GpuStage::pixel) return head + PIXEL_CONSTANTS + (plain ? COLOUR_PIXEL : TEXTURED_PIXEL);
+    const char* body = plain ? COLOUR_VERTEX : shader == GpuBuiltinShader::lit ? LIT_VERTEX : TEXTURED_VERTEX;
+    return head + VERTEX_CONSTANTS + body;
 }

@@ -66,11 +66,11 @@ struct GpuTextureDescription {
     bool target = false;
 };
 
-constexpr int GpuTextureStages = 8;
-constexpr int GpuColourTargets = 4;
+constexpr int GPU_TEXTURE_STAGES = 8;
+constexpr int GPU_COLOUR_TARGETS = 4;
 
 struct GpuTargets {
-    std::array<GpuTexture, GpuColourTargets> colour{};
+    std::array<GpuTexture, GPU_COLOUR_TARGETS> colour{};
     GpuTexture depth = GpuTexture::none;
     bool operator==(const GpuTargets&) const = default;
 };
@@ -162,8 +162,8 @@ enum class GpuMap : uint8_t {
 
 enum class GpuStage : uint8_t { vertex, pixel };
 // Constant buffers per stage. In a shader's source, slot n of the vertex stage is uniform block binding n,
-// slot n of the pixel stage is binding GpuConstantSlots + n (std140 layout).
-constexpr int GpuConstantSlots = 14;
+// slot n of the pixel stage is binding GPU_CONSTANT_SLOTS + n (std140 layout).
+constexpr int GPU_CONSTANT_SLOTS = 14;
 
 enum class GpuElementType : uint8_t { float1, float2, float3, float4, unormByte4, byte4 };
 
@@ -175,7 +175,7 @@ struct GpuInputElement {
     int offset = 0; // in the vertex
 };
 
-enum class GpuTopology : uint8_t { points = 1, lines, lineStrip, triangles, triangleStrip };
+enum class GpuTopology : uint8_t { points = 1, lines, LINE_STRIP, triangles, TRIANGLE_STRIP };
 
 // --- the device -------------------------------------------------------------------------------------------
 

@@ -8,10 +8,10 @@
 
 namespace {
 
-constexpr GLenum TextureMaxAnisotropy = 0x84FE; // GL_TEXTURE_MAX_ANISOTROPY; core only since 4.6
-constexpr GLenum LargestMaxAnisotropy = 0x84FF;
-constexpr GLenum DedicatedVideoMemoryNvidia = 0x9047; // in KiB
-constexpr GLenum TextureFreeMemoryAti = 0x87FC;       // in KiB, the first of four numbers
+constexpr GLenum TEXTURE_MAX_ANISOTROPY = 0x84FE; // GL_TEXTURE_MAX_ANISOTROPY; core only since 4.6
+constexpr GLenum LARGEST_MAX_ANISOTROPY = 0x84FF;
+constexpr GLenum DEDICATED_VIDEO_MEMORY_NVIDIA = 0x9047; // in KiB
+constexpr GLenum TEXTURE_FREE_MEMORY_ATI = 0x87FC;       // in KiB, the first of four numbers
 
 void Log(const std::string& text) { Host_Log((text + "\n").c_str()); }
 
@@ -170,26 +170,26 @@ void GpuOpenGL::ReadCapabilities() {
 
     largestAnisotropy = 1;
     gl.GetIntegerv(GL_NUM_EXTENSIONS, &number);
-    for (GLint i = 0; i < number; i++) {
+    for (GLint i = 0; i < number; ++i) {
         std::string_view extension = reinterpret_cast<const char*>(gl.GetStringi(GL_EXTENSIONS, GLuint(i)));
         GLint values[4] = {};
         if (extension == "GL_EXT_texture_filter_anisotropic" ||
             extension == "GL_ARB_texture_filter_anisotropic") {
-            gl.GetIntegerv(LargestMaxAnisotropy, values);
+            gl.GetIntegerv(LARGEST_MAX_ANISOTROPY, values);
             largestAnisotropy = float(values[0]);
         } else if (extension == "GL_NVX_gpu_memory_info") {
-            gl.GetIntegerv(DedicatedVideoMemoryNvidia, values);
+            gl.GetIntegerv(DEDICATED_VIDEO_MEMORY_NVIDIA, values);
             capabilities.videoMemory = uint64_t(values[0]) * 1024;
         } else if (extension == "GL_ATI_meminfo" && !capabilities.videoMemory) {
-            gl.GetIntegerv(TextureFreeMemoryAti, values);
+            gl.GetIntegerv(TEXTURE_FREE_MEMORY_ATI, values);
             capabilities.videoMemory = uint64_t(values[0]) * 1024;
         }
     }
-    constexpr int RendererVendor = 0x8183, RendererDevice = 0x8184, RendererVideoMemory = 0x8187;
-    QueryRenderer(RendererVendor, &capabilities.vendorId);
-    QueryRenderer(RendererDevice, &capabilities.deviceId);
+    constexpr int RENDERER_VENDOR = 0x8183, RENDERER_DEVICE = 0x8184, RENDERER_VIDEO_MEMORY = 0x8187;
+    QueryRenderer(RENDERER_VENDOR, &capabilities.vendorId);
+    QueryRenderer(RENDERER_DEVICE, &capabilities.deviceId);
     unsigned megabytes = 0;
-    if (!capabilities.videoMemory && QueryRenderer(RendererVideoMemory, &megabytes))
+    if (!capabilities.videoMemory && QueryRenderer(RENDERER_VIDEO_MEMORY, &megabytes))
         capabilities.videoMemory = uint64_t(megabytes) << 20;
 }
 
@@ -199,10 +199,10 @@ void GpuOpenGL::SetFixedState() {
     gl.Enable(GL_SCISSOR_TEST);
     gl.Disable(GL_MULTISAMPLE); // targets with samples switch it on
     gl.ActiveTexture(GL_TEXTURE0 +
-                     GpuTextureStages); // new textures are made there, out of the way of the stages
+                     GPU_TEXTURE_STAGES); // new textures are made there, out of the way of the stages
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);
     gl.PixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    gl.CreateSamplers(GpuTextureStages, samplers.data());
+    gl.CreateSamplers(GPU_TEXTURE_STAGES, samplers.data());
     boundTextures = {};
     boundProgram = program = GpuProgram::none;
     boundLayout = layout = GpuInputLayout::none;
@@ -215,7 +215,7 @@ void GpuOpenGL::SetFixedState() {
     SetDepthStencilState({});
     raster = {.wireframe = true};
     SetRasterState({});
-    for (int stage = 0; stage < GpuTextureStages; stage++) {
+    for (int stage = 0; stage < GPU_TEXTURE_STAGES; ++stage) {
         gl.BindSampler(GLuint(stage), samplers[size_t(stage)]);
         samplerStates[size_t(stage)].largestAnisotropy = -1;
         SetSamplerState(stage, {});
@@ -230,7 +230,7 @@ void GpuOpenGL::SetFixedState() {
 GpuResult GpuOpenGL::TakeErrors() {
     GpuResult result = GpuResult::ok;
     // A lost context answers the same error for ever.
-    for (int i = 0; i < 16; i++) {
+    for (int i = 0; i < 16; ++i) {
         GLenum error = gl.GetError();
         if (error == GL_NO_ERROR) break;
         if (error == GL_CONTEXT_LOST) return GpuResult::lost;
@@ -329,7 +329,7 @@ void GpuOpenGL::SetRasterState(const GpuRasterState& state) {
 }
 
 void GpuOpenGL::SetSamplerState(int stage, const GpuSamplerState& state) {
-    if (stage < 0 || stage >= GpuTextureStages || state == samplerStates[size_t(stage)]) return;
+    if (stage < 0 || stage >= GPU_TEXTURE_STAGES || state == samplerStates[size_t(stage)]) return;
     samplerStates[size_t(stage)] = state;
     GLuint sampler = samplers[size_t(stage)];
     gl.SamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, MinificationFilter(state));
@@ -342,6 +342,6 @@ void GpuOpenGL::SetSamplerState(int stage, const GpuSamplerState& state) {
     gl.SamplerParameterf(sampler, GL_TEXTURE_MAX_LOD, state.highestLod);
     if (largestAnisotropy > 1) {
         float wanted = state.anisotropic ? float(state.largestAnisotropy) : 1.0f;
-        gl.SamplerParameterf(sampler, TextureMaxAnisotropy, std::clamp(wanted, 1.0f, largestAnisotropy));
+        gl.SamplerParameterf(sampler, TEXTURE_MAX_ANISOTROPY, std::clamp(wanted, 1.0f, largestAnisotropy));
     }
 }

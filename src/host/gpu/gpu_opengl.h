@@ -131,9 +131,9 @@ class GpuOpenGL final : public GpuDevice {
     GpuBlendState blend;
     GpuDepthStencilState depthStencil;
     GpuRasterState raster;
-    std::array<GpuSamplerState, GpuTextureStages> samplerStates;
-    std::array<GLuint, GpuTextureStages> samplers{};
-    std::array<GpuTexture, GpuTextureStages> boundTextures{};
+    std::array<GpuSamplerState, GPU_TEXTURE_STAGES> samplerStates;
+    std::array<GLuint, GPU_TEXTURE_STAGES> samplers{};
+    std::array<GpuTexture, GPU_TEXTURE_STAGES> boundTextures{};
 
     GpuProgram program = GpuProgram::none, boundProgram = GpuProgram::none;
     GpuInputLayout layout = GpuInputLayout::none, boundLayout = GpuInputLayout::none;

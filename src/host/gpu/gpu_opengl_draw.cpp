@@ -61,11 +61,11 @@ GLenum Mode(GpuTopology topology) {
         return GL_POINTS;
     case GpuTopology::lines:
         return GL_LINES;
-    case GpuTopology::lineStrip:
+    case GpuTopology::LINE_STRIP:
         return GL_LINE_STRIP;
     case GpuTopology::triangles:
         return GL_TRIANGLES;
-    case GpuTopology::triangleStrip:
+    case GpuTopology::TRIANGLE_STRIP:
         return GL_TRIANGLE_STRIP;
     }
     return GL_POINTS;
@@ -129,8 +129,8 @@ void GpuOpenGL::UnmapBuffer(GpuBuffer handle) {
 
 void GpuOpenGL::SetConstants(GpuStage stage, int slot, GpuBuffer handle) {
     Buffer* buffer = buffers.Find(handle);
-    if (slot < 0 || slot >= GpuConstantSlots || !buffer) return;
-    int binding = slot + (stage == GpuStage::pixel ? GpuConstantSlots : 0);
+    if (slot < 0 || slot >= GPU_CONSTANT_SLOTS || !buffer) return;
+    int binding = slot + (stage == GpuStage::pixel ? GPU_CONSTANT_SLOTS : 0);
     gl.BindBufferBase(GL_UNIFORM_BUFFER, GLuint(binding), buffer->name);
 }
 
@@ -212,7 +212,7 @@ GpuInputLayout GpuOpenGL::CreateInputLayout(GpuProgram handle, std::span<const G
     gl.CreateVertexArrays(1, &made.name);
     GLint count = 0;
     gl.GetProgramiv(record->name, GL_ACTIVE_ATTRIBUTES, &count);
-    for (GLint i = 0; i < count; i++) {
+    for (GLint i = 0; i < count; ++i) {
         char name[64] = {};
         GLint size = 0;
         GLenum type = 0;

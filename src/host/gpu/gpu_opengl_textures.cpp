@@ -121,7 +121,7 @@ bool GpuOpenGL::ReadTexture(GpuTexture handle, const GpuRect& area, void* pixels
             return false; // the window is just changing its size
         gl.BindFramebuffer(GL_READ_FRAMEBUFFER, 0);
         gl.ReadPixels(turned.x, turned.y, area.width, area.height, GL_RGBA, GL_UNSIGNED_BYTE, rows.data());
-        for (int y = 0; y < area.height; y++)
+        for (int y = 0; y < area.height; ++y)
             std::memcpy(static_cast<uint8_t*>(pixels) + ptrdiff_t(pitch) * y,
                         &rows[size_t(area.height - 1 - y) * size_t(area.width) * 4], size_t(area.width) * 4);
     } else {
@@ -183,8 +183,8 @@ GLuint GpuOpenGL::FramebufferOfTargets(const GpuTargets& wanted) {
         if (known.targets == wanted) return known.name;
     TargetFramebuffer made{.targets = wanted};
     gl.CreateFramebuffers(1, &made.name);
-    GLenum drawBuffers[GpuColourTargets];
-    for (size_t slot = 0; slot < GpuColourTargets; slot++) {
+    GLenum drawBuffers[GPU_COLOUR_TARGETS];
+    for (size_t slot = 0; slot < GPU_COLOUR_TARGETS; ++slot) {
         Texture* colour = textures.Find(wanted.colour[slot]);
         if (colour)
             gl.NamedFramebufferTexture(made.name, GLenum(GL_COLOR_ATTACHMENT0 + slot), colour->name, 0);
@@ -192,7 +192,7 @@ GLuint GpuOpenGL::FramebufferOfTargets(const GpuTargets& wanted) {
     }
     if (Texture* depth = textures.Find(wanted.depth))
         gl.NamedFramebufferTexture(made.name, GL_DEPTH_STENCIL_ATTACHMENT, depth->name, 0);
-    gl.NamedFramebufferDrawBuffers(made.name, GpuColourTargets, drawBuffers);
+    gl.NamedFramebufferDrawBuffers(made.name, GPU_COLOUR_TARGETS, drawBuffers);
     framebuffers.push_back(made);
     return made.name;
 }
@@ -230,7 +230,7 @@ void GpuOpenGL::SetTargets(const GpuTargets& wanted) {
 }
 
 void GpuOpenGL::ClearColour(int slot, const std::array<float, 4>& colour) {
-    if (!context || slot < 0 || slot >= GpuColourTargets) return;
+    if (!context || slot < 0 || slot >= GPU_COLOUR_TARGETS) return;
     gl.Disable(GL_SCISSOR_TEST);
     gl.ColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     if (DrawsIntoBackBuffer()) { // where Mesa's off-screen windows ignore ClearBuffer
@@ -265,7 +265,7 @@ void GpuOpenGL::ClearDepthStencil(float depth, int stencil) {
 }
 
 void GpuOpenGL::SetTexture(int stage, GpuTexture handle) {
-    if (stage < 0 || stage >= GpuTextureStages || boundTextures[size_t(stage)] == handle) return;
+    if (stage < 0 || stage >= GPU_TEXTURE_STAGES || boundTextures[size_t(stage)] == handle) return;
     Texture* texture = textures.Find(handle);
     gl.BindTextureUnit(GLuint(stage), texture ? texture->name : 0);
     boundTextures[size_t(stage)] = texture ? handle : GpuTexture::none;

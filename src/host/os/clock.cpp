@@ -6,7 +6,7 @@
 
 namespace {
 
-constexpr int64_t Million = 1'000'000;
+constexpr int64_t MILLION = 1'000'000;
 
 std::atomic<HostClock*> replacement{nullptr};
 
@@ -14,7 +14,7 @@ int64_t Read(clockid_t clock) {
     if (HostClock* other = replacement) return other->Now();
     timespec now;
     clock_gettime(clock, &now);
-    return now.tv_sec * Million + now.tv_nsec / 1000;
+    return now.tv_sec * MILLION + now.tv_nsec / 1000;
 }
 
 } // namespace
@@ -27,13 +27,13 @@ void Host_Sleep(int64_t microseconds) {
     if (HostClock* other = replacement) return other->Sleep(microseconds);
     // Until a moment, not for a while: a signal that interrupts the sleep then cannot lengthen it.
     const int64_t end = Read(CLOCK_MONOTONIC) + microseconds;
-    const timespec until{time_t(end / Million), long(end % Million * 1000)};
+    const timespec until{time_t(end / MILLION), long(end % MILLION * 1000)};
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &until, nullptr) == EINTR) {
     }
 }
 
 int64_t Host_CalendarMicroseconds() { return Read(CLOCK_REALTIME); }
-int64_t Host_CalendarSeconds() { return Host_CalendarMicroseconds() / Million; }
+int64_t Host_CalendarSeconds() { return Host_CalendarMicroseconds() / MILLION; }
 
 bool Host_BreakDownTime(int64_t seconds, bool local, std::tm& parts) {
     const time_t time = time_t(seconds);

@@ -250,7 +250,7 @@ HostFile::~HostFile() {
 }
 
 HostFile::HostFile(HostFile&& other) noexcept
-    : stream(std::exchange(other.stream, nullptr)), last(std::exchange(other.last, neither)) {}
+    : stream(std::exchange(other.stream, nullptr)), last(std::exchange(other.last, NEITHER)) {}
 
 HostFile& HostFile::operator=(HostFile&& other) noexcept {
     std::swap(stream, other.stream);
@@ -261,7 +261,7 @@ HostFile& HostFile::operator=(HostFile&& other) noexcept {
 HostResult HostFile::Open(std::string_view path, const char* mode) {
     if (stream) return {EBUSY};
     stream = Host_OpenStream(path, mode);
-    last = neither;
+    last = NEITHER;
     return {stream ? 0 : errno};
 }
 
@@ -269,9 +269,9 @@ HostResult HostFile::Read(void* data, size_t length, size_t& done) {
     done = 0;
     if (!stream) return {EBADF};
     if (length == 0) return {}; // the data may be null then
-    if (last == writing)        // the C library wants a seek between the two
+    if (last == WRITING)        // the C library wants a seek between the two
         std::fseek(stream, 0, SEEK_CUR);
-    last = reading;
+    last = READING;
     errno = 0;
     std::clearerr(stream);
     done = std::fread(data, 1, length, stream);
@@ -281,15 +281,15 @@ HostResult HostFile::Read(void* data, size_t length, size_t& done) {
 HostResult HostFile::Write(const void* data, size_t length) {
     if (!stream) return {EBADF};
     if (length == 0) return {};
-    if (last == reading) std::fseek(stream, 0, SEEK_CUR);
-    last = writing;
+    if (last == READING) std::fseek(stream, 0, SEEK_CUR);
+    last = WRITING;
     errno = 0;
     return {std::fwrite(data, 1, length, stream) < length ? (errno ? errno : EIO) : 0};
 }
 
 HostResult HostFile::Seek(int64_t offset, int origin) {
     if (!stream) return {EBADF};
-    last = neither;
+    last = NEITHER;
     return Outcome(fseeko(stream, offset, origin));
 }
 

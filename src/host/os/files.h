@@ -68,7 +68,7 @@ class HostFile {
 
   private:
     FILE* stream = nullptr;
-    enum { neither, reading, writing } last = neither;
+    enum { NEITHER, READING, WRITING } last = NEITHER;
 };
 
 HostResult Host_MakeFolder(std::string_view path);   // one folder; its parent must exist

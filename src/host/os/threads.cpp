@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int64_t LongestWait = int64_t(365) * 24 * 3600 * 1'000'000; // a year; more could overflow
+constexpr int64_t LONGEST_WAIT = int64_t(365) * 24 * 3600 * 1'000'000; // a year; more could overflow
 
 } // namespace
 
@@ -108,6 +108,6 @@ bool HostSignal::Wait(int64_t timeout) {
     if (timeout < 0)
         condition.wait(held, mayPass);
     else
-        condition.wait_for(held, std::chrono::microseconds(std::min(timeout, LongestWait)), mayPass);
+        condition.wait_for(held, std::chrono::microseconds(std::min(timeout, LONGEST_WAIT)), mayPass);
     return std::exchange(isSet, false);
 }

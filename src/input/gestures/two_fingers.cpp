@@ -220,8 +220,8 @@ template<class Gesture, class Test> void Detect(int64_t now, Test isMade) {
 
 bool GoesAlong(Inches way, Inches toPartner) {
     const float cosine = way.Direction().Dot(toPartner.Direction());
-    return cosine > std::cos(GestureSettings.pinchAngleTowards * DegreesToRadians) ||
-           cosine < -std::cos(GestureSettings.pinchAngleAway * DegreesToRadians);
+    return cosine > std::cos(GestureSettings.pinchAngleTowards * DEGREES_TO_RADIANS) ||
+           cosine < -std::cos(GestureSettings.pinchAngleAway * DEGREES_TO_RADIANS);
 }
 
 bool IsPinch(const TouchHistory& first, const TouchHistory& second) {
@@ -235,7 +235,7 @@ bool IsPinch(const TouchHistory& first, const TouchHistory& second) {
     if (secondWay.Length() < AT_REST) return firstAlong;
     if (firstWay.Length() < AT_REST) return secondAlong;
     const bool oppose =
-        firstWay.Direction().Dot(secondWay.Direction()) < -std::cos(OPPOSING_ANGLE * DegreesToRadians);
+        firstWay.Direction().Dot(secondWay.Direction()) < -std::cos(OPPOSING_ANGLE * DEGREES_TO_RADIANS);
     return oppose && (firstAlong || secondAlong);
 }
 
@@ -258,7 +258,7 @@ bool HasTurnedSince(int64_t since, const TouchHistory& first, const TouchHistory
         if (one->time == later) ++one;
         if (other->time == later) ++other;
     }
-    return reached <= since && std::abs(sum) > GestureSettings.rotateAngle * DegreesToRadians;
+    return reached <= since && std::abs(sum) > GestureSettings.rotateAngle * DEGREES_TO_RADIANS;
 }
 
 } // namespace

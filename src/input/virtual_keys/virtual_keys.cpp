@@ -90,7 +90,7 @@ void Draw(const VirtualKey& entry, const WindowRectangle& picture) {
                                       corner(entry.right, entry.bottom), corner(entry.right, entry.bottom),
                                       corner(entry.x, entry.bottom),     corner(entry.x, entry.y)};
     std::ranges::copy(corners, static_cast<TexturedVertex*>(VertexBuilder_Alloc(
-                                   triangleList, nullptr, formatTextured, std::size(corners))));
+                                   TRIANGLE_LIST, nullptr, FORMAT_TEXTURED, std::size(corners))));
 }
 
 } // namespace

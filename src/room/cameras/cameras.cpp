@@ -21,7 +21,7 @@ Matrix Invert(const Matrix& matrix) {
 }
 
 Matrix LookAtPoint(float x, float y, float distance, float angle) {
-    const float turn = -angle * DegreesToRadians;
+    const float turn = -angle * DEGREES_TO_RADIANS;
     Matrix view;
     Matrix_BuildLookAt(view, {x, y, -distance}, {x, y, 0}, {std::sin(turn), std::cos(turn), 0});
     return view;
@@ -93,7 +93,7 @@ ViewRectangle FindVisibleRectangle(const CameraPose& pose) {
     const Matrix& m = pose.inverseViewProjection;
     const float width = 2 * std::hypot(m[0], m[1], m[2]), height = 2 * std::hypot(m[4], m[5], m[6]);
     return {pose.inverseView[12] - width / 2, pose.inverseView[13] - height / 2, width, height,
-            std::atan2(-m[4], m[5]) / DegreesToRadians};
+            std::atan2(-m[4], m[5]) / DEGREES_TO_RADIANS};
 }
 
 ViewRectangle WholeRoom() {

@@ -21,9 +21,9 @@ struct RoomView;
 // What a camera sees. Products and inverses are kept with the matrices, so that drawing never inverts one.
 struct CameraPose {
     ViewRectangle rectangle;
-    Matrix projection = IdentityMatrix, view = IdentityMatrix, viewProjection = IdentityMatrix;
-    Matrix inverseProjection = IdentityMatrix, inverseView = IdentityMatrix,
-           inverseViewProjection = IdentityMatrix;
+    Matrix projection = IDENTITY_MATRIX, view = IDENTITY_MATRIX, viewProjection = IDENTITY_MATRIX;
+    Matrix inverseProjection = IDENTITY_MATRIX, inverseView = IDENTITY_MATRIX,
+           inverseViewProjection = IDENTITY_MATRIX;
 };
 
 class CCamera : public EngineObject {

@@ -8,7 +8,7 @@
 #include "graphics/window/window_services.h"
 
 GuiSettings Gui;
-Matrix GUIInverseMatrix = IdentityMatrix;
+Matrix GUIInverseMatrix = IDENTITY_MATRIX;
 
 namespace {
 
@@ -68,7 +68,7 @@ GuiTransform GUI_ComputeTransform() {
 void GUI_UpdateBounds() {
     const GuiTransform transform = GUI_ComputeTransform();
     GUIInverseMatrix = transform.inverse;
-    GR_SetMatrix(matrixView, transform.view);
+    GR_SetMatrix(MATRIX_VIEW, transform.view);
     ViewCull = transform.window;
     GR_InvalidateCullRect();
 }
@@ -78,6 +78,6 @@ void Draw_RestoreGuiView() {
     GR_SetViewport(0, 0, width, height);
     Matrix projection;
     Matrix_BuildOrtho(projection, float(width), -float(height), 1, 32000);
-    GR_SetMatrix(matrixProjection, projection);
+    GR_SetMatrix(MATRIX_PROJECTION, projection);
     GUI_UpdateBounds();
 }

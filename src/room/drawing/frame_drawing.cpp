@@ -49,7 +49,7 @@ bool PrepareApplicationSurface() {
     ApplicationSurfaceState& state = ApplicationSurface;
     if (!state.enabled) {
         GR_Surface_Free(state.surface, true);
-        state.surface = NoApplicationSurface;
+        state.surface = NO_APPLICATION_SURFACE;
         state.width = GameDisplay.windowSize.width;
         state.height = GameDisplay.windowSize.height;
         return state.enabledThisFrame = false;
@@ -205,11 +205,11 @@ void DrawGui() {
 void DrawCursor() {
     const CSprite* sprite = Sprite_Get(Game.cursorSprite);
     if (!sprite) return;
-    Matrix view = IdentityMatrix;
+    Matrix view = IDENTITY_MATRIX;
     view[12] = -float(GameDisplay.windowSize.width) / 2;
     view[13] = -float(GameDisplay.windowSize.height) / 2;
     view[14] = 16000;
-    GR_SetMatrix(matrixView, view);
+    GR_SetMatrix(MATRIX_VIEW, view);
     const bool before = std::exchange(CullingDisabled, true);
     SpriteDraw(sprite, float(Game.drawCount), float(Window_MouseGetX()), float(Window_MouseGetY()), 1, 1, 0,
                0xFFFFFF, 1);
@@ -265,7 +265,7 @@ void GR_BlitApplicationSurface(int surface, int x, int y, int width, int height,
     if (resetStates && keepsSize && GR_Surface_CopyToView(surface, x, y)) return;
     if (resetStates)
         for (RenderState state :
-             {rsCullMode, rsDepthTest, rsLighting, rsFog, rsBlend, rsAlphaTest, rsStencilTest})
+             {RS_CULL_MODE, RS_DEPTH_TEST, RS_LIGHTING, RS_FOG, RS_BLEND, RS_ALPHA_TEST, RS_STENCIL_TEST})
             RenderState_Apply(state, 0);
 
     float left = float(x), top = float(y), shownWidth = float(width), shownHeight = float(height);

@@ -82,19 +82,19 @@ void DrawTile(const CullRectangle& area, const RoomLayer& layer, const Tile& til
 
 // Over all that is drawn into, wherever the camera looks.
 void FillTarget(uint32_t colour) {
-    const Matrix world = GR_GetMatrix(matrixWorld), view = GR_GetMatrix(matrixView),
-                 projection = GR_GetMatrix(matrixProjection);
-    const int cullMode = RenderStates.GetRenderState(rsCullMode);
-    GR_SetMatrices(&IdentityMatrix, &IdentityMatrix, &IdentityMatrix);
-    RenderStates.SetRenderState(rsCullMode, 0);
+    const Matrix world = GR_GetMatrix(MATRIX_WORLD), view = GR_GetMatrix(MATRIX_VIEW),
+                 projection = GR_GetMatrix(MATRIX_PROJECTION);
+    const int cullMode = RenderStates.GetRenderState(RS_CULL_MODE);
+    GR_SetMatrices(&IDENTITY_MATRIX, &IDENTITY_MATRIX, &IDENTITY_MATRIX);
+    RenderStates.SetRenderState(RS_CULL_MODE, 0);
     // The game's own shaders expect a texture.
     auto* corner = static_cast<TexturedVertex*>(
-        VertexBuilder_Alloc(triangleStrip, GR_GetDefaultTexture(), formatTextured, 4));
+        VertexBuilder_Alloc(TRIANGLE_STRIP, GR_GetDefaultTexture(), FORMAT_TEXTURED, 4));
     for (float x : {0.0f, 1.0f})
         for (float y : {0.0f, 1.0f})
             *corner++ = {x, y, colour, x * 2 - 1, y * 2 - 1, 1};
     VertexBuilder_Flush();
-    RenderStates.SetRenderState(rsCullMode, cullMode);
+    RenderStates.SetRenderState(RS_CULL_MODE, cullMode);
     GR_SetMatrices(&world, &view, &projection);
 }
 
@@ -295,9 +295,10 @@ bool Layer_PerformPreDrawEvent(const CullRectangle& area, int32_t type, int32_t 
 namespace {
 
 void ClearView(const CRoom& room) {
-    const int wanted = (room.clearsDisplay ? clearDepth : 0) | (room.background_showcolour ? clearColour : 0);
+    const int wanted =
+        (room.clearsDisplay ? CLEAR_DEPTH : 0) | (room.background_showcolour ? CLEAR_COLOUR : 0);
     if (!wanted) return;
-    GR_Clear(Colour_PackAlpha(room.background_colour, 0xFF), 1, 0, wanted | clearDepth | clearStencil);
+    GR_Clear(Colour_PackAlpha(room.background_colour, 0xFF), 1, 0, wanted | CLEAR_DEPTH | CLEAR_STENCIL);
 }
 
 } // namespace

@@ -35,7 +35,7 @@ std::vector<Value> ReadList(json_object* given, size_t count, Value (*read)(json
     if (!json_object_is_type(given, json_type_array))
         return given && count == 1 ? std::vector<Value>{read(given)} : std::vector<Value>();
     std::vector<Value> values(count);
-    for (size_t i = 0; i < std::min(count, json_object_array_length(given)); i++)
+    for (size_t i = 0; i < std::min(count, json_object_array_length(given)); ++i)
         values[i] = read(json_object_array_get_idx(given, i));
     return values;
 }
@@ -65,7 +65,7 @@ EffectParameterType TypeOf(const std::string& word) {
 }
 
 std::optional<EffectParameter> ReadParameter(json_object* entry) {
-    constexpr int64_t MostValues = 16384; // that a constant buffer holds
+    constexpr int64_t MOST_VALUES = 16384; // that a constant buffer holds
     if (!json_object_is_type(entry, json_type_object)) return std::nullopt;
     EffectParameter parameter{.name = TextOf(Member(entry, "name")),
                               .displayName = TextOf(Member(entry, "displayname")),
@@ -73,7 +73,7 @@ std::optional<EffectParameter> ReadParameter(json_object* entry) {
                               .elements = IntegerOf(Member(entry, "elements")),
                               .arraySize = IntegerOf(Member(entry, "arraysize"))};
     const int64_t count = int64_t(parameter.elements) * std::max(parameter.arraySize, 1);
-    if (count < 0 || count > MostValues) return std::nullopt;
+    if (count < 0 || count > MOST_VALUES) return std::nullopt;
     json_object* defaults = Member(entry, "defaults");
     parameter.defaults =
         ReadValues(defaults ? defaults : Member(entry, "default"), parameter.type, size_t(count));
@@ -100,7 +100,7 @@ EffectInfo ParseInfo(const char* text) {
                                                : EffectKind::unknown};
     json_object* list = Member(root.get(), "parameters");
     if (!json_object_is_type(list, json_type_array)) return info;
-    for (size_t i = 0; i < json_object_array_length(list); i++) {
+    for (size_t i = 0; i < json_object_array_length(list); ++i) {
         if (std::optional<EffectParameter> parameter = ReadParameter(json_object_array_get_idx(list, i)))
             info.parameters.push_back(std::move(*parameter));
         else
@@ -131,7 +131,7 @@ bool EffectInfo::HasParameter(const char* parameter) const {
 bool FX_Load(ByteReader chunk, const ByteReader& file) {
     chunk.Skip(sizeof(uint32_t));
     const int32_t count = chunk.ReadCount(sizeof(uint32_t));
-    for (int32_t number = 0; number < count; number++) {
+    for (int32_t number = 0; number < count; ++number) {
         const uint32_t offset = chunk.ReadUInt32();
         if (offset == 0) continue;
         try {

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr const char* SingleLayerVariable = "zvAffectsSingleLayerOnly";
+constexpr const char* SINGLE_LAYER_VARIABLE = "zvAffectsSingleLayerOnly";
 
 CInstance* constructorSelf = nullptr;
 
@@ -136,10 +136,10 @@ void FX_SetParameterValues(WZObjectBase& host, const char* name, const EffectVal
 }
 
 bool FX_AffectsSingleLayer(WZObjectBase& host) {
-    const RValue* single = FX_FindMember(&host, SingleLayerVariable);
+    const RValue* single = FX_FindMember(&host, SINGLE_LAYER_VARIABLE);
     return single && RValue_ToBool(*single);
 }
 
 void FX_SetSingleLayer(WZObjectBase& host, bool single) {
-    host.Add(SingleLayerVariable, RValue::Int32(single), PROPERTY_NORMAL);
+    host.Add(SINGLE_LAYER_VARIABLE, RValue::Int32(single), PROPERTY_NORMAL);
 }

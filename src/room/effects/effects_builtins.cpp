@@ -80,7 +80,7 @@ void fx_set_parameter(RValue& result, CInstance*, CInstance*, int argc, RValue* 
     if (!effect->info->HasParameter(name)) return;
     if (argc == 3) return effect->host->Add(name, args[2], PROPERTY_NORMAL);
     const ScopedValue values = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
-    for (int i = 2; i < argc; i++)
+    for (int i = 2; i < argc; ++i)
         values.array->Push(args[i]);
     effect->host->Add(name, values, PROPERTY_NORMAL);
 }

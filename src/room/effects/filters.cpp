@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr int NoSurface = -1;
+constexpr int NO_SURFACE = -1;
 
 // --- uniforms ---------------------------------------------------------------------------------------------
 
@@ -54,7 +54,7 @@ float ToFloat(const RValue& value) { return float(RValue_ToReal(value)); }
 template<class Number>
 std::vector<Number> NumbersOf(const RefDynamicArrayOfRValue* array, Number (*convert)(const RValue&)) {
     std::vector<Number> numbers;
-    for (int i = 0; array && i < array->length; i++)
+    for (int i = 0; array && i < array->length; ++i)
         numbers.push_back(convert(array->items[i]));
     return numbers;
 }
@@ -63,11 +63,11 @@ void SetSampler(const EffectParameter& parameter, const ParameterHandles& handle
     const CSprite* sprite = Sprite_Get(spriteIndex);
     if (!sprite || sprite->type != SPRITE_BITMAP) return;
     handles.size.Set(sprite->width, sprite->height);
-    if (handles.main < 0 || handles.main >= SamplerStages) return;
+    if (handles.main < 0 || handles.main >= SAMPLER_STAGES) return;
     Shader_SetTextureStage(handles.main, sprite->GetFrameTexture(0));
-    for (SamplerState address : {ssAddressU, ssAddressV})
+    for (SamplerState address : {SS_ADDRESS_U, SS_ADDRESS_V})
         RenderStates.SetSamplerState(handles.main, address, !parameter.repeats);
-    for (SamplerState filter : {ssMagFilter, ssMinFilter})
+    for (SamplerState filter : {SS_MAG_FILTER, SS_MIN_FILTER})
         RenderStates.SetSamplerState(handles.main, filter, parameter.interpolates);
 }
 
@@ -104,9 +104,10 @@ class FilterPass {
     FilterPass() {
         VertexBuilder_Flush();
         RenderStates.PushState();
-        for (RenderState state : {rsDepthTest, rsDepthWrite, rsBlend, rsCullMode, rsAlphaTest, rsFog})
+        for (RenderState state :
+             {RS_DEPTH_TEST, RS_DEPTH_WRITE, RS_BLEND, RS_CULL_MODE, RS_ALPHA_TEST, RS_FOG})
             RenderStates.SetRenderState(state, 0);
-        RenderStates.SetRenderState(rsColourMask, 15);
+        RenderStates.SetRenderState(RS_COLOUR_MASK, 15);
         GR_SetDepth(0);
     }
     ~FilterPass() {
@@ -114,7 +115,7 @@ class FilterPass {
         if (shader && !Shader_IsCompiled(*shader)) shader = nullptr; // it has raised its error once
         Shader_Set(Shader_GetIndex(shader));
         GR_SetDepth(depth);
-        GR_SetMatrices(&matrices[matrixWorld], &matrices[matrixView], &matrices[matrixProjection]);
+        GR_SetMatrices(&matrices[MATRIX_WORLD], &matrices[MATRIX_VIEW], &matrices[MATRIX_PROJECTION]);
         GR_InvalidateCullRect();
     }
     FilterPass(const FilterPass&) = delete;
@@ -123,7 +124,7 @@ class FilterPass {
     // A rectangle of the surface fills the viewport.
     void Draw(int surface, const GpuRect& part) const {
         const float scaleX = 2 / float(part.width), scaleY = -2 / float(part.height);
-        GR_SetMatrices(&IdentityMatrix, &IdentityMatrix, &IdentityMatrix);
+        GR_SetMatrices(&IDENTITY_MATRIX, &IDENTITY_MATRIX, &IDENTITY_MATRIX);
         GR_Surface_DrawExt(surface, -1 - float(part.x) * scaleX, 1 - float(part.y) * scaleY, scaleX, scaleY,
                            0, 0xFFFFFF, 1);
         VertexBuilder_Flush();
@@ -132,7 +133,7 @@ class FilterPass {
   private:
     const CShader* shader = Shader_GetCurrent();
     const float depth = GR_Depth;
-    const std::array<Matrix, MatrixCount> matrices = GR_AllMatrices();
+    const std::array<Matrix, MATRIX_COUNT> matrices = GR_AllMatrices();
 };
 
 // Makes a surface the target that looks through the camera of the one before.
@@ -156,22 +157,22 @@ void SetBlendFactors(RenderState source, GpuBlendFactor sourceFactor, RenderStat
 
 // With the usual blending, alpha in a surface would not tell how much of what lies behind is covered.
 void AccumulateAlpha() {
-    if (RenderStates.GetRenderState(rsSeparateAlpha) ||
-        RenderStates.GetRenderState(rsSourceBlend) != int(GpuBlendFactor::sourceAlpha) ||
-        RenderStates.GetRenderState(rsDestinationBlend) != int(GpuBlendFactor::inverseSourceAlpha))
+    if (RenderStates.GetRenderState(RS_SEPARATE_ALPHA) ||
+        RenderStates.GetRenderState(RS_SOURCE_BLEND) != int(GpuBlendFactor::sourceAlpha) ||
+        RenderStates.GetRenderState(RS_DESTINATION_BLEND) != int(GpuBlendFactor::inverseSourceAlpha))
         return;
-    RenderStates.SetRenderState(rsSeparateAlpha, 1);
-    SetBlendFactors(rsSourceBlendAlpha, GpuBlendFactor::inverseDestinationAlpha, rsDestinationBlendAlpha,
-                    GpuBlendFactor::one);
+    RenderStates.SetRenderState(RS_SEPARATE_ALPHA, 1);
+    SetBlendFactors(RS_SOURCE_BLEND_ALPHA, GpuBlendFactor::inverseDestinationAlpha,
+                    RS_DESTINATION_BLEND_ALPHA, GpuBlendFactor::one);
 }
 
 // The device always takes the factors for alpha from their own states.
 void BlendPremultiplied() {
-    RenderStates.SetRenderState(rsBlend, 1);
-    RenderStates.SetRenderState(rsSeparateAlpha, 0);
-    SetBlendFactors(rsSourceBlend, GpuBlendFactor::one, rsDestinationBlend,
+    RenderStates.SetRenderState(RS_BLEND, 1);
+    RenderStates.SetRenderState(RS_SEPARATE_ALPHA, 0);
+    SetBlendFactors(RS_SOURCE_BLEND, GpuBlendFactor::one, RS_DESTINATION_BLEND,
                     GpuBlendFactor::inverseSourceAlpha);
-    SetBlendFactors(rsSourceBlendAlpha, GpuBlendFactor::one, rsDestinationBlendAlpha,
+    SetBlendFactors(RS_SOURCE_BLEND_ALPHA, GpuBlendFactor::one, RS_DESTINATION_BLEND_ALPHA,
                     GpuBlendFactor::inverseSourceAlpha);
 }
 
@@ -194,7 +195,7 @@ class FilterHost final : public WZObjectBase {
     void EndLayer();
     void StartRoom() {}
     void EndRoom();
-    void CleanUp() { layerSurface = NoSurface; }
+    void CleanUp() { layerSurface = NO_SURFACE; }
 
   private:
     void UseShader(const GpuRect& picture, bool premultiplied);
@@ -203,7 +204,7 @@ class FilterHost final : public WZObjectBase {
 
     const int shader;
     const std::shared_ptr<const EffectInfo> info;
-    int layerSurface = NoSurface; // while its own layer is drawn
+    int layerSurface = NO_SURFACE; // while its own layer is drawn
     int64_t startTime = -1, elapsedTime = 0;
     int vertexTime, pixelTime, cameraOffset, premultiplyAlpha;
     SizeHandles surfaceSize;
@@ -215,7 +216,7 @@ template<void (FilterHost::*Action)()> void Method(RValue&, CInstance* self, CIn
     if (host && host->objectKind == OBJECT_FILTER_HOST) (static_cast<FilterHost*>(host)->*Action)();
 }
 
-constexpr BuiltinRow Methods[] = {
+constexpr BuiltinRow METHODS[] = {
     {"cleanup", Method<&FilterHost::CleanUp>, 0},        {"step", Method<&FilterHost::Step>, 0},
     {"layer_begin", Method<&FilterHost::BeginLayer>, 1}, {"layer_end", Method<&FilterHost::EndLayer>, 1},
     {"room_start", Method<&FilterHost::StartRoom>, 0},   {"room_end", Method<&FilterHost::EndRoom>, 0},
@@ -227,7 +228,7 @@ WZObjectBase* hostPrototype = nullptr;
 FilterHost::FilterHost(int shader, std::shared_ptr<const EffectInfo> effectInfo)
     : WZObjectBase(OBJECT_FILTER_HOST), shader(shader), info(std::move(effectInfo)) {
     InitClass(hostPrototype, "FilterHost", "FilterHostPrototype");
-    for (const BuiltinRow& method : Methods)
+    for (const BuiltinRow& method : METHODS)
         AddObject(method.name, JS_NewFunctionObject(method.routine, method.argumentCount, false),
                   PROPERTY_HIDDEN);
     const CShader* resource = Shader_Get(shader);
@@ -251,14 +252,14 @@ void FilterHost::Step() {
 }
 
 void FilterHost::EndRoom() {
-    if (layerSurface != NoSurface) FX_ReleaseTempSurface(std::exchange(layerSurface, NoSurface));
+    if (layerSurface != NO_SURFACE) FX_ReleaseTempSurface(std::exchange(layerSurface, NO_SURFACE));
 }
 
 void FilterHost::BeginLayer() {
     if (!IsPlainDrawEvent() || !FX_AffectsSingleLayer(*this)) return;
     const GpuRect size = WholeSurface(GR_Surface_GetTarget());
     layerSurface = FX_AcquireTempSurface(size.width, size.height);
-    if (layerSurface == NoSurface) return;
+    if (layerSurface == NO_SURFACE) return;
     DrawThrough(layerSurface);
     RenderStates.PushState();
     AccumulateAlpha();
@@ -266,7 +267,7 @@ void FilterHost::BeginLayer() {
 
 void FilterHost::EndLayer() {
     if (!IsPlainDrawEvent()) return;
-    if (layerSurface != NoSurface)
+    if (layerSurface != NO_SURFACE)
         FilterLayer();
     else if (GR_Surface_Exists(GR_Surface_GetTarget()))
         FilterTarget();
@@ -283,7 +284,7 @@ void FilterHost::UseShader(const GpuRect& picture, bool premultiplied) {
     const ViewRectangle view = camera ? camera->GetRectangle() : ViewRectangle();
     SetFloats(cameraOffset, {view.x, view.y});
     SetFloats(premultiplyAlpha, {float(premultiplied)});
-    for (size_t i = 0; i < handles.size(); i++)
+    for (size_t i = 0; i < handles.size(); ++i)
         if (const RValue* value = FX_FindMember(this, info->parameters[i].name.c_str()))
             SetParameter(info->parameters[i], handles[i], *value);
 }
@@ -291,7 +292,7 @@ void FilterHost::UseShader(const GpuRect& picture, bool premultiplied) {
 // Both release their surface before they draw with it, so that an error cannot keep it; nothing asks the pool
 // in between.
 void FilterHost::FilterLayer() {
-    const int picture = std::exchange(layerSurface, NoSurface);
+    const int picture = std::exchange(layerSurface, NO_SURFACE);
     FX_ReleaseTempSurface(picture);
     VertexBuilder_Flush();
     RenderStates.PopState();
@@ -307,7 +308,7 @@ void FilterHost::FilterTarget() {
     const int picture = GR_Surface_GetTarget();
     const GpuRect whole = WholeSurface(picture);
     const int filtered = FX_AcquireTempSurface(whole.width, whole.height);
-    if (filtered == NoSurface) return;
+    if (filtered == NO_SURFACE) return;
     FX_ReleaseTempSurface(filtered);
     const FilterPass pass;
     UseShader(whole, false);

@@ -45,7 +45,7 @@ void FX_StepAll() {
             FX_CallStructMethod(effect->host, "step", 0, nullptr);
     });
     FX_AgeTempSurfaces();
-    frameCounter++;
+    ++frameCounter;
 }
 
 void FX_CallRoomEvent(const char* method) {
@@ -94,7 +94,7 @@ void FX_CreateLayerEffect(CRoom& room, int32_t layerID) {
 // Constructors are game code, which may add rooms and change their layers.
 void FX_RebuildRoomEffects() {
     if (std::exchange(roomEffectsBuilt, true)) return;
-    for (size_t index = 0, count = RoomTemplates.size(); index < count; index++) {
+    for (size_t index = 0, count = RoomTemplates.size(); index < count; ++index) {
         if (!RoomTemplates[index]) continue;
         std::vector<int32_t> layerIDs;
         for (const RoomLayer* layer : RoomTemplates[index]->layers)

@@ -143,7 +143,7 @@ class TileBatch {
         if (reserved == 0) {
             reserved = static_cast<int>(std::min<int64_t>(most, VertexBuilder_GetMaxVerts() / TILE_VERTICES));
             next = static_cast<TexturedVertex*>(
-                VertexBuilder_Alloc(triangleList, texture, formatTextured, reserved * TILE_VERTICES));
+                VertexBuilder_Alloc(TRIANGLE_LIST, texture, FORMAT_TEXTURED, reserved * TILE_VERTICES));
         }
         --reserved;
         return std::exchange(next, next + TILE_VERTICES);

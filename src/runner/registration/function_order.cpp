@@ -691,7 +691,7 @@ rollback_get_input 1, rollback_use_random_input 1, rollback_display_events 1
 )";
 
 FunctionName ParseName(std::string_view entry) {
-    FunctionName result{"", 0, FunctionCondition::ALWAYS};
+    FunctionName result{"", 0, FunctionCondition::always};
     auto cutLastWord = [&entry] {
         size_t blank = entry.find_last_of(" \n");
         std::string word(entry.substr(blank + 1));
@@ -700,7 +700,7 @@ FunctionName ParseName(std::string_view entry) {
     };
     std::string word = cutLastWord();
     if (word == "layers" || word == "nostore") {
-        result.condition = word == "layers" ? FunctionCondition::LAYER_GAMES : FunctionCondition::NO_STORE;
+        result.condition = word == "layers" ? FunctionCondition::layerGames : FunctionCondition::noStore;
         word = cutLastWord();
     }
     result.argumentCount = std::atoi(word.c_str());

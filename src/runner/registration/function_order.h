@@ -9,9 +9,9 @@
 
 // Some functions exist only in games of a certain make.
 enum class FunctionCondition {
-    ALWAYS,
-    LAYER_GAMES, // games with room layers, cameras and sequences
-    NO_STORE,    // not when the game is sold through a store that checks the program
+    always,
+    layerGames, // games with room layers, cameras and sequences
+    noStore,    // not when the game is sold through a store that checks the program
 };
 
 struct FunctionName {

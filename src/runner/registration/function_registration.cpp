@@ -26,11 +26,11 @@ RoutinesByName CollectRoutines() {
 
 bool Exists(FunctionCondition condition, const GameTraits& game) {
     switch (condition) {
-    case FunctionCondition::LAYER_GAMES:
+    case FunctionCondition::layerGames:
         return game.layers;
-    case FunctionCondition::NO_STORE:
+    case FunctionCondition::noStore:
         return !game.store;
-    case FunctionCondition::ALWAYS:
+    case FunctionCondition::always:
         break;
     }
     return true;

@@ -21,7 +21,7 @@ constexpr int FRAMES = 5, PAUSE = 500; // milliseconds
 
 int LoadPicture() { // -1 when there is none
     if (Header.infoFlags & HEADER_BUILT_IN_SPLASH) {
-        const std::span<const uint8_t> block = BuiltinImage_GetBlock(builtinSplash);
+        const std::span<const uint8_t> block = BuiltinImage_GetBlock(BUILTIN_SPLASH);
         return GR_Texture_CreateFromEncoded(block.data(), block.size(), "the built-in splash");
     }
     const std::string path = Runner_GetProgramDirectory() + "splash.png";

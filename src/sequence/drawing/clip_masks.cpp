@@ -17,9 +17,9 @@ struct StencilPass {
 };
 
 // What clip masks change.
-constexpr std::array MASK_STATES{rsStencilReference, rsStencilTest,    rsStencilCompare,
-                                 rsStencilPass,      rsColourMask,     rsDepthWrite,
-                                 rsAlphaTest,        rsAlphaReference, rsAlphaCompare};
+constexpr std::array MASK_STATES{RS_STENCIL_REFERENCE, RS_STENCIL_TEST,    RS_STENCIL_COMPARE,
+                                 RS_STENCIL_PASS,      RS_COLOUR_MASK,     RS_DEPTH_WRITE,
+                                 RS_ALPHA_TEST,        RS_ALPHA_REFERENCE, RS_ALPHA_COMPARE};
 using MaskStates = std::array<int32_t, MASK_STATES.size()>;
 
 MaskStates Draw_SaveMaskState() {
@@ -34,14 +34,14 @@ class ClipMaskState {
   public:
     ClipMaskState()
         : saved(Draw_SaveMaskState()), surrounding{GpuCompare(saved[2]), saved[0], GpuStencilAction(saved[3]),
-                                                   RenderStates.GetRenderState(rsStencilReadMask),
-                                                   RenderStates.GetRenderState(rsStencilWriteMask)} {
+                                                   RenderStates.GetRenderState(RS_STENCIL_READ_MASK),
+                                                   RenderStates.GetRenderState(RS_STENCIL_WRITE_MASK)} {
         ++ClipDepth;
     }
     ~ClipMaskState() {
         --ClipDepth;
         BeginSeen(surrounding);
-        RenderStates.SetRenderState(rsStencilTest, saved[1]);
+        RenderStates.SetRenderState(RS_STENCIL_TEST, saved[1]);
     }
     ClipMaskState(const ClipMaskState&) = delete;
     ClipMaskState& operator=(const ClipMaskState&) = delete;
@@ -52,22 +52,22 @@ class ClipMaskState {
     void BeginSeen(const StencilPass& pass) const {
         for (size_t place = 0; place < saved.size(); ++place)
             RenderStates.SetRenderState(MASK_STATES[place], saved[place]);
-        RenderStates.SetRenderState(rsStencilTest, true);
-        RenderStates.SetRenderState(rsStencilCompare, int(pass.compare));
-        RenderStates.SetRenderState(rsStencilReference, pass.reference);
-        RenderStates.SetRenderState(rsStencilPass, int(pass.action));
-        RenderStates.SetRenderState(rsStencilReadMask, pass.readMask);
-        RenderStates.SetRenderState(rsStencilWriteMask, pass.writeMask);
+        RenderStates.SetRenderState(RS_STENCIL_TEST, true);
+        RenderStates.SetRenderState(RS_STENCIL_COMPARE, int(pass.compare));
+        RenderStates.SetRenderState(RS_STENCIL_REFERENCE, pass.reference);
+        RenderStates.SetRenderState(RS_STENCIL_PASS, int(pass.action));
+        RenderStates.SetRenderState(RS_STENCIL_READ_MASK, pass.readMask);
+        RenderStates.SetRenderState(RS_STENCIL_WRITE_MASK, pass.writeMask);
     }
     // Touches only the stencil, and that not where a picture is clear.
     void BeginUnseen(const StencilPass& pass) const {
         BeginSeen(pass);
-        RenderStates.SetRenderState(rsColourMask, 0);
-        RenderStates.SetRenderState(rsDepthWrite, false);
-        if (RenderStates.GetRenderState(rsAlphaTest)) return;
-        RenderStates.SetRenderState(rsAlphaTest, true);
-        RenderStates.SetRenderState(rsAlphaReference, 0);
-        RenderStates.SetRenderState(rsAlphaCompare, int(GpuCompare::greater));
+        RenderStates.SetRenderState(RS_COLOUR_MASK, 0);
+        RenderStates.SetRenderState(RS_DEPTH_WRITE, false);
+        if (RenderStates.GetRenderState(RS_ALPHA_TEST)) return;
+        RenderStates.SetRenderState(RS_ALPHA_TEST, true);
+        RenderStates.SetRenderState(RS_ALPHA_REFERENCE, 0);
+        RenderStates.SetRenderState(RS_ALPHA_COMPARE, int(GpuCompare::greater));
     }
 
   private:

@@ -86,7 +86,7 @@ TextFrame FrameOf(const CTextTrackKey& key, const TrackEvalNode& node) {
 }
 
 void DrawFrameRectangle(const TextFrame& frame) {
-    auto* corner = static_cast<ColourVertex*>(VertexBuilder_Alloc(triangleStrip, nullptr, formatColour, 4));
+    auto* corner = static_cast<ColourVertex*>(VertexBuilder_Alloc(TRIANGLE_STRIP, nullptr, FORMAT_COLOUR, 4));
     for (const float x : {0.0f, float(frame.width) + 1})
         for (const float y : {0.0f, float(frame.height) + 1})
             *corner++ = {x, y, GR_Depth, 0xFFFFFFFF};
@@ -132,7 +132,7 @@ class SequencePainter {
   private:
     // Every new matrix ends a batch, so it is set only for what is really drawn.
     static void UseMatrix(const Matrix& world) {
-        if (world != GR_GetMatrix(matrixWorld)) GR_SetMatrixInvalidateCull(matrixWorld, world);
+        if (world != GR_GetMatrix(MATRIX_WORLD)) GR_SetMatrixInvalidateCull(MATRIX_WORLD, world);
     }
 
     uint32_t ColourOf(const TrackEvalNode& node) const {
@@ -204,7 +204,7 @@ class SequencePainter {
         for (const int32_t id : ids) {
             CInstance* bound = CInstance_FindById(id);
             if (!bound || !bound->object || !Instance_IsDrawable(*bound)) continue;
-            UseMatrix(IdentityMatrix); // it stands at its own place in the room
+            UseMatrix(IDENTITY_MATRIX); // it stands at its own place in the room
             Instance_Draw(bound);
         }
     }
@@ -250,7 +250,7 @@ class SequencePainter {
     const float layerX, layerY;
     const uint32_t blend;
     const float alpha;
-    const Matrix worldBefore = GR_GetMatrix(matrixWorld);
+    const Matrix worldBefore = GR_GetMatrix(MATRIX_WORLD);
 };
 
 } // namespace
@@ -262,7 +262,7 @@ void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer& layer,
     if (!sequence) return;
     Matrix world = TrackEvalNode_BuildMatrix(element.x, element.y, element.xscale, element.yscale,
                                              element.angle, sequence->xorigin, sequence->yorigin);
-    Matrix_Multiply(world, world, GR_GetMatrix(matrixWorld));
+    Matrix_Multiply(world, world, GR_GetMatrix(MATRIX_WORLD));
     const PathStep step = SequenceEvalStack_Push({sequence});
     SequencePainter(*instance, layer, element)
         .DrawTracks({*sequence, instance->headPosition}, sequence->tracks, instance->firstNode, world);

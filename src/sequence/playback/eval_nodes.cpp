@@ -103,7 +103,7 @@ void TrackEvalNode::EvaluateParameters(float head, float length) {
 
 Matrix TrackEvalNode_BuildMatrix(float x, float y, float scaleX, float scaleY, float rotation, float originX,
                                  float originY) {
-    Matrix matrix = IdentityMatrix;
+    Matrix matrix = IDENTITY_MATRIX;
     if (rotation != 0) Matrix_BuildRotationZ(matrix, rotation);
     matrix[0] *= scaleX;
     matrix[1] *= scaleX;

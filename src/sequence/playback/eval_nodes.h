@@ -38,7 +38,7 @@ class TrackEvalNode final : public CSequenceBaseClass {
     uint32_t heldMask = 0;      // those that were to be applied once, and have been
 
     float posx = 0, posy = 0, rotation = 0, scalex = 1, scaley = 1, xorigin = 0, yorigin = 0;
-    Matrix matrix = IdentityMatrix; // within its parent
+    Matrix matrix = IDENTITY_MATRIX; // within its parent
     NodeColour colormultiply{1, 1, 1, 1}, coloradd{};
     float gain = 1, pitch = 1, falloff = 0;
     float imageindex = 0, imagespeed = 1;

@@ -114,8 +114,8 @@ struct Panel {
                 if (reserved == 0) {
                     reserved = std::min(left, MOST_QUADS);
                     left -= reserved;
-                    out = static_cast<TexturedVertex*>(
-                        VertexBuilder_Alloc(triangleList, texture, formatTextured, int(reserved * CORNERS)));
+                    out = static_cast<TexturedVertex*>(VertexBuilder_Alloc(
+                        TRIANGLE_LIST, texture, FORMAT_TEXTURED, int(reserved * CORNERS)));
                 }
                 Write(out, column, row);
                 out += CORNERS;
@@ -167,8 +167,8 @@ void CNineSliceData::Draw(float x, float y, float width, float height, float ang
     const TextureEntry* page = GR_Texture_GetEntry(entry.texture);
     if (!page) return;
 
-    const float sine = angle == 0 ? 0 : std::sin(angle * DegreesToRadians);
-    const float cosine = angle == 0 ? 1 : std::cos(angle * DegreesToRadians);
+    const float sine = angle == 0 ? 0 : std::sin(angle * DEGREES_TO_RADIANS);
+    const float cosine = angle == 0 ? 1 : std::cos(angle * DEGREES_TO_RADIANS);
     const float signX = width < 0 ? -1 : 1, signY = height < 0 ? -1 : 1;
     const float originX = ignoreOrigin ? 0 : width / float(sprite->width) * float(sprite->xOrigin);
     const float originY = ignoreOrigin ? 0 : height / float(sprite->height) * float(sprite->yOrigin);

@@ -39,7 +39,7 @@ constexpr VectorMatrix ScaleAndMove(float xScale, float yScale, float x, float y
 
 // In units of the shape, so that the soft edge takes the same part of a screen pixel at any size.
 float FringeWidth(const VectorMatrix& toRoom) {
-    const Matrix& toScreen = GR_GetMatrix(matrixWorldViewProjection);
+    const Matrix& toScreen = GR_GetMatrix(MATRIX_WORLD_VIEW_PROJECTION);
     const auto project = [&](VectorPoint point) {
         const VectorPoint at = Apply(toRoom, point);
         const auto column = [&](size_t i) {
@@ -133,7 +133,7 @@ template<class Vertex> class MeshWriter {
         for (size_t first = 0; first < elements.size(); first += most) {
             const size_t count = std::min(most, elements.size() - first);
             auto* out = static_cast<Vertex*>(
-                VertexBuilder_Alloc(triangleList, paint.texture, sizeof(Vertex), int(count * corners)));
+                VertexBuilder_Alloc(TRIANGLE_LIST, paint.texture, sizeof(Vertex), int(count * corners)));
             for (size_t i = 0; i < count; ++i)
                 writeOne(out + i * corners, elements[first + i]);
         }
@@ -233,8 +233,8 @@ bool DrawFill(const CSprite& sprite, const VectorMesh& area, const VectorFill& f
         fill.kind == FILL_GRADIENT ? GradientPaint(sprite, fill) : BitmapPaint(sprite, fill);
     if (!paint || !paint->texture) return paint.has_value();
     const bool clamps = fill.kind == FILL_GRADIENT || (fill.fillWord & ~2) != 0;
-    RenderStates.SetSamplerState(0, ssAddressU, clamps);
-    RenderStates.SetSamplerState(0, ssAddressV, clamps);
+    RenderStates.SetSamplerState(0, SS_ADDRESS_U, clamps);
+    RenderStates.SetSamplerState(0, SS_ADDRESS_V, clamps);
     paint->colour = Transform(placement.tint, placement.object);
     DrawMesh(area, placement, *paint);
     return true;
@@ -286,8 +286,8 @@ class FrameDrawer {
     ~FrameDrawer() {
         for (const auto& [state, value] : saved)
             RenderStates.SetRenderState(state, value);
-        RenderStates.SetSamplerState(0, ssAddressU, addressU);
-        RenderStates.SetSamplerState(0, ssAddressV, addressV);
+        RenderStates.SetSamplerState(0, SS_ADDRESS_U, addressU);
+        RenderStates.SetSamplerState(0, SS_ADDRESS_V, addressV);
     }
 
     void Draw(const VectorFrame& frame) {
@@ -297,7 +297,7 @@ class FrameDrawer {
                 masks.push_back(&object);
                 DrawMask(object, INCREMENT);
             } else {
-                if (masks.empty()) RenderStates.SetRenderState(rsStencilTest, false);
+                if (masks.empty()) RenderStates.SetRenderState(RS_STENCIL_TEST, false);
                 DrawVectorObject(object, VectorEdges.on);
             }
         }
@@ -322,18 +322,18 @@ class FrameDrawer {
 
     // Afterwards pixels are drawn where all the masks that are in force lie.
     void DrawMask(const PlacedObject& mask, StencilAction action) {
-        RenderStates.SetRenderState(rsStencilTest, true);
+        RenderStates.SetRenderState(RS_STENCIL_TEST, true);
         SetStencil(ALWAYS, action, 0, 0);
         DrawVectorObject(mask, false);
-        RenderStates.SetRenderState(rsStencilReference, int(masks.size()));
+        RenderStates.SetRenderState(RS_STENCIL_REFERENCE, int(masks.size()));
         SetStencil(EQUAL, KEEP, saved[0].second, saved[1].second);
     }
 
     static void SetStencil(StencilComparison comparison, StencilAction action, int colours, int depth) {
-        RenderStates.SetRenderState(rsStencilCompare, comparison);
-        RenderStates.SetRenderState(rsStencilPass, action);
-        RenderStates.SetRenderState(rsColourMask, colours);
-        RenderStates.SetRenderState(rsDepthWrite, depth);
+        RenderStates.SetRenderState(RS_STENCIL_COMPARE, comparison);
+        RenderStates.SetRenderState(RS_STENCIL_PASS, action);
+        RenderStates.SetRenderState(RS_COLOUR_MASK, colours);
+        RenderStates.SetRenderState(RS_DEPTH_WRITE, depth);
     }
 
     void DrawVectorObject(const PlacedObject& object, bool softEdges) const {
@@ -349,10 +349,10 @@ class FrameDrawer {
     const uint32_t tint;
     const Paint plain;
     std::vector<const PlacedObject*> masks;
-    std::pair<int, int> saved[6] = {{rsColourMask, 0},     {rsDepthWrite, 0},  {rsStencilTest, 0},
-                                    {rsStencilCompare, 0}, {rsStencilPass, 0}, {rsStencilReference, 0}};
-    const int addressU = RenderStates.GetSamplerState(0, ssAddressU);
-    const int addressV = RenderStates.GetSamplerState(0, ssAddressV);
+    std::pair<int, int> saved[6] = {{RS_COLOUR_MASK, 0},     {RS_DEPTH_WRITE, 0},  {RS_STENCIL_TEST, 0},
+                                    {RS_STENCIL_COMPARE, 0}, {RS_STENCIL_PASS, 0}, {RS_STENCIL_REFERENCE, 0}};
+    const int addressU = RenderStates.GetSamplerState(0, SS_ADDRESS_U);
+    const int addressV = RenderStates.GetSamplerState(0, SS_ADDRESS_V);
 };
 
 struct TileRow {
@@ -375,7 +375,7 @@ TileRow CoverWithTiles(bool tiled, float position, float scale, int32_t size, in
 void CSprite::DrawVector(int32_t frame, float originX, float originY, float x, float y, float xScale,
                          float yScale, float angle, uint32_t colour, float alpha) const {
     if (!vector || vector->items.empty() || vector->timeline.frames.empty()) return;
-    const float sine = std::sin(angle * DegreesToRadians), cosine = std::cos(angle * DegreesToRadians);
+    const float sine = std::sin(angle * DEGREES_TO_RADIANS), cosine = std::cos(angle * DEGREES_TO_RADIANS);
     const VectorMatrix toRoom =
         Then(ScaleAndMove(xScale * VECTOR_UNIT, yScale * VECTOR_UNIT, -originX * xScale, -originY * yScale),
              {cosine, sine, x, -sine, cosine, y});

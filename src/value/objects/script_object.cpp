@@ -36,7 +36,7 @@ WZObjectBase::~WZObjectBase() {
 
 RValue& WZObjectBase::GetOrAddVar(int id) {
     if (RValue* cell = FindVar(id)) return *cell;
-    return AddVar(id, VariableNaming::COMPUTED) = EmptyCell(defaultKind);
+    return AddVar(id, VariableNaming::computed) = EmptyCell(defaultKind);
 }
 
 void WZObjectBase::NoteDisposeMethod() { Collector.table.SetNeedsCare(tableSlot); }

@@ -47,7 +47,7 @@ VariableLayout* VariableLayout::SharedSuccessor(int id, VariableNaming naming) {
     SharedLayouts& shared = Shared();
     const uint64_t key = uint64_t(number) << 32 | static_cast<uint32_t>(id);
     if (const auto* known = shared.successors.Find(key)) return known->value;
-    if (shared.bytes > (naming == VariableNaming::IN_CODE ? ROOM_FOR_SHARED : ROOM_FOR_SHARED / 2))
+    if (shared.bytes > (naming == VariableNaming::inCode ? ROOM_FOR_SHARED : ROOM_FOR_SHARED / 2))
         return nullptr;
 
     std::unique_ptr<VariableLayout> successor(Copy());

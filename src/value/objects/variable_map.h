@@ -14,7 +14,7 @@ class GCFreeList;
 
 // Shared layouts are kept for ever, so there is only so much room for them. Names that are computed can come
 // in any number of orders, and must leave some to those that stand in the game's code.
-enum class VariableNaming { IN_CODE, COMPUTED };
+enum class VariableNaming { inCode, computed };
 
 // A shared layout never changes. An object with very many variables, or one that loses any, has its own.
 class VariableLayout : public EngineObject {

@@ -176,7 +176,7 @@ bool VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObj
 
     code.Prepare();
     VMFunction* function =
-        code.decoded ? code.decoded->FunctionAt(0, 0, VMLocalsPlace::IN_OBJECT, {.debugger = true}) : nullptr;
+        code.decoded ? code.decoded->FunctionAt(0, 0, VMLocalsPlace::inObject, {.debugger = true}) : nullptr;
     if (!function) return false;
     VMCallRecord* paused = VM_CurrentFrame ? VM_CurrentFrame->record : nullptr;
     WZObjectBase* existing = paused ? paused->LocalsObject() : nullptr;

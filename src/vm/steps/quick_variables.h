@@ -30,7 +30,7 @@ inline WZObjectBase* VM_StaticsOf(const VMCallRecord& record) {
 inline bool VM_AddVariable(WZObjectBase* object, int id, const RValue& value, bool isTaken) {
     const bool mayHaveSetter = object->prototype && object->prototype->FindSlot(id);
     if (mayHaveSetter || object->defaultKind != VALUE_UNSET) return false;
-    RValue& cell = object->AddVar(id, VariableNaming::IN_CODE);
+    RValue& cell = object->AddVar(id, VariableNaming::inCode);
     if (!VM_IsOneOf(value, VM_PLAIN_TO_STORE)) {
         cell = RValue::Unset();
         if (!VM_Admit(object, value, isTaken)) return false; // the careful step takes the cell as it is

@@ -20,7 +20,7 @@ class DisplayTest : public testing::Test {
     void SetUp() override {
         auto device = std::make_unique<GpuRecorder>();
         recorder = device.get();
-        Graphics_Start(std::move(device), window.window, 320, 200, displayVsync);
+        Graphics_Start(std::move(device), window.window, 320, 200, DISPLAY_VSYNC);
         recorder->ClearRecord();
     }
     void TearDown() override {
@@ -29,11 +29,11 @@ class DisplayTest : public testing::Test {
     }
     // As the frame loop does between two frames.
     void RunFrames(int count) {
-        for (int i = 0; i < count; i++) {
+        for (int i = 0; i < count; ++i) {
             End_Frame(true);
             if (GameDisplay.resetCountdown > 1) {
                 GR_ApplyPendingWindowSize();
-                GameDisplay.resetCountdown--;
+                --GameDisplay.resetCountdown;
             } else if (GameDisplay.resetCountdown == 1) {
                 GR_CheckDisplayReset();
                 GameDisplay.resetCountdown = 0;
@@ -74,7 +74,7 @@ TEST_F(DisplayTest, ANewSizeArrivesWithTheReset) {
     RunFrames(9);
     EXPECT_EQ(TargetSize(), (HostSize{400, 300}));
     EXPECT_EQ(GameDisplay.renderSize, (HostSize{400, 300}));
-    EXPECT_EQ(GameDisplay.pendingSize, NoSize);
+    EXPECT_EQ(GameDisplay.pendingSize, NO_SIZE);
     EXPECT_THAT(recorder->calls, Contains("resize 400x300"));
     EXPECT_EQ(Window_GetX(), (Host_ScreenSize().width - 400) / 2);
 }
@@ -105,7 +105,7 @@ TEST_F(DisplayTest, FullScreenAndBack) {
     RunFrames(10);
     EXPECT_EQ(TargetSize(), (HostSize{320, 200}));
     EXPECT_EQ(Window_GetWidth(), 320);
-    EXPECT_EQ(GameDisplay.savedSize, NoSize);
+    EXPECT_EQ(GameDisplay.savedSize, NO_SIZE);
 }
 
 TEST_F(DisplayTest, AntialiasingTakesSupportedCountsOnly) {
@@ -124,16 +124,16 @@ TEST_F(DisplayTest, AntialiasingTakesSupportedCountsOnly) {
 }
 
 TEST_F(DisplayTest, ClearsTheWholeTargetOrWhatTheViewportShows) {
-    GR_Clear(0x80112233, 0, 0, clearAll);
+    GR_Clear(0x80112233, 0, 0, CLEAR_ALL);
     EXPECT_THAT(recorder->calls, ElementsAre(StartsWith("clear colour 0: 0.2 0.133333 0.0666667 0.5"),
                                              "clear depth 1 stencil 0"));
-    TextureD3D* second = TextureD3D_Create(320, 200, 0, createTarget, textureRgba8);
+    TextureD3D* second = TextureD3D_Create(320, 200, 0, CREATE_TARGET, TEXTURE_RGBA8);
     GR_D3D_SetRenderTarget(1, second);
     GR_SetViewport(10, 20, 30, 40);
-    RenderStates.SetRenderState(rsColourMask, 1);
-    RenderStates.SetRenderState(rsBlend, 1);
+    RenderStates.SetRenderState(RS_COLOUR_MASK, 1);
+    RenderStates.SetRenderState(RS_BLEND, 1);
     recorder->ClearRecord();
-    GR_Clear(0x80112233, 0.5f, 0, clearColour);
+    GR_Clear(0x80112233, 0.5f, 0, CLEAR_COLOUR);
     ASSERT_EQ(recorder->draws.size(), 2u);
     for (const GpuRecordedDraw& draw : recorder->draws) {
         EXPECT_FALSE(draw.blend.enabled);
@@ -202,7 +202,7 @@ TEST_F(Pacing, FallsBackToSleepingWhereTheScreenIsNoHelp) {
     };
     testing::internal::CaptureStdout();
     int waits = 0;
-    for (; !GamePacing.sleepFallback && waits < 100; waits++) {
+    for (; !GamePacing.sleepFallback && waits < 100; ++waits) {
         GamePacing.lastTime = Timing_Time();
         GamePacing.timingError = 0;
         GR_WaitForVsync();

@@ -45,13 +45,13 @@ class States : public RecordedDrawing {
 TEST_F(States, OnlyWhatChangedIsSent) {
     DrawOnce();
     EXPECT_THAT(CallsOfOneDraw(), IsEmpty());
-    RenderStates.SetRenderState(rsBlend, 0);
+    RenderStates.SetRenderState(RS_BLEND, 0);
     EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("blend off")));
-    RenderStates.SetRenderState(rsFogStart, 5);
+    RenderStates.SetRenderState(RS_FOG_START, 5);
     EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("update buffer"), StartsWith("constants")));
-    RenderStates.SetSamplerState(3, ssMagFilter, 1);
+    RenderStates.SetSamplerState(3, SS_MAG_FILTER, 1);
     EXPECT_THAT(CallsOfOneDraw(), IsEmpty()) << "no texture is bound there";
-    RenderStates.SetSamplerState(0, ssMagFilter, 1);
+    RenderStates.SetSamplerState(0, SS_MAG_FILTER, 1);
     EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("update buffer"), StartsWith("constants"),
                                               StartsWith("sampler 0: linear")));
 }
@@ -63,28 +63,31 @@ TEST_F(States, ReachTheDeviceInItsOwnTerms) {
     };
     using enum GpuBlendFactor;
     const Case cases[] = {
-        {{{rsSourceBlend, 9}, {rsDestinationBlend, 12}},
+        {{{RS_SOURCE_BLEND, 9}, {RS_DESTINATION_BLEND, 12}},
          [](auto& draw) { return draw.blend.source == destinationColour && draw.blend.destination == zero; }},
-        {{{rsSourceBlendAlpha, 3}, {rsDestinationBlendAlpha, 10}},
+        {{{RS_SOURCE_BLEND_ALPHA, 3}, {RS_DESTINATION_BLEND_ALPHA, 10}},
          [](auto& draw) {
              return draw.blend.sourceAlpha == sourceAlpha &&
                     draw.blend.destinationAlpha == inverseDestinationAlpha;
          }},
-        {{{rsColourMask, 5}}, [](auto& draw) { return draw.blend.writeMask == 5; }},
-        {{{rsCullMode, 2}}, [](auto& draw) { return draw.raster.cull == GpuCull::back; }},
-        {{{rsCullMode, 3}}, [](auto& draw) { return draw.raster.cull == GpuCull::none; }},
-        {{{rsFillMode, 1}}, [](auto& draw) { return draw.raster.wireframe; }},
-        {{{rsDepthTest, 1}, {rsDepthCompare, 12}},
+        {{{RS_COLOUR_MASK, 5}}, [](auto& draw) { return draw.blend.writeMask == 5; }},
+        {{{RS_CULL_MODE, 2}}, [](auto& draw) { return draw.raster.cull == GpuCull::back; }},
+        {{{RS_CULL_MODE, 3}}, [](auto& draw) { return draw.raster.cull == GpuCull::none; }},
+        {{{RS_FILL_MODE, 1}}, [](auto& draw) { return draw.raster.wireframe; }},
+        {{{RS_DEPTH_TEST, 1}, {RS_DEPTH_COMPARE, 12}},
          [](auto& draw) {
              return draw.depthStencil.depthTest && draw.depthStencil.depthCompare == GpuCompare::always;
          }},
-        {{{rsStencilTest, 1}, {rsStencilPass, 3}, {rsStencilReference, 7}, {rsStencilReadMask, 0x10F}},
+        {{{RS_STENCIL_TEST, 1},
+          {RS_STENCIL_PASS, 3},
+          {RS_STENCIL_REFERENCE, 7},
+          {RS_STENCIL_READ_MASK, 0x10F}},
          [](auto& draw) {
              return draw.depthStencil.stencilTest && draw.depthStencil.pass == GpuStencilAction::replace &&
                     draw.depthStencil.reference == 7 && draw.depthStencil.readMask == 0x0F;
          }},
     };
-    for (size_t i = 0; i < std::size(cases); i++) {
+    for (size_t i = 0; i < std::size(cases); ++i) {
         RenderStates.PushState();
         for (auto [state, value] : cases[i].states)
             RenderStates.SetRenderState(state, value);
@@ -97,9 +100,9 @@ TEST_F(States, DepthWriteFollowsTheTestInOlderGames) {
     for (bool layers : {false, true}) {
         LayersEnabled = layers;
         RenderStates.ApplyAll();
-        RenderStates.SetRenderState(rsDepthTest, 1);
+        RenderStates.SetRenderState(RS_DEPTH_TEST, 1);
         DrawOnce();
-        RenderStates.SetRenderState(rsDepthTest, 0);
+        RenderStates.SetRenderState(RS_DEPTH_TEST, 0);
         EXPECT_EQ(DrawOnce().depthStencil.depthWrite, layers);
     }
     LayersEnabled = false;
@@ -107,22 +110,22 @@ TEST_F(States, DepthWriteFollowsTheTestInOlderGames) {
 
 TEST_F(States, StackHoldsThirtyOne) {
     testing::internal::CaptureStdout();
-    for (int i = 0; i < 31; i++) {
-        RenderStates.SetRenderState(rsAlphaReference, i);
+    for (int i = 0; i < 31; ++i) {
+        RenderStates.SetRenderState(RS_ALPHA_REFERENCE, i);
         RenderStates.PushState();
     }
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
     testing::internal::CaptureStdout();
     RenderStates.PushState();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "GPU state stack has run out of space\n");
-    for (int i = 30; i >= 0; i--) {
+    for (int i = 30; i >= 0; --i) {
         RenderStates.PopState();
-        EXPECT_EQ(RenderStates.GetRenderState(rsAlphaReference), i);
+        EXPECT_EQ(RenderStates.GetRenderState(RS_ALPHA_REFERENCE), i);
     }
     testing::internal::CaptureStdout();
     RenderStates.PopState();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Attempting to drop below bottom of GPU state stack\n");
-    EXPECT_EQ(RenderStates.GetRenderState(rsAlphaReference), 0);
+    EXPECT_EQ(RenderStates.GetRenderState(RS_ALPHA_REFERENCE), 0);
 }
 
 TEST_F(States, BlendModesOfGameCode) {
@@ -148,7 +151,7 @@ TEST_F(States, BlendModesOfGameCode) {
 
 TEST_F(States, SamplersOfGameCode) {
     Call("gpu_set_texrepeat", Real(1));
-    EXPECT_EQ(RenderStates.GetSamplerState(7, ssAddressV), 0);
+    EXPECT_EQ(RenderStates.GetSamplerState(7, SS_ADDRESS_V), 0);
     EXPECT_EQ(Call("gpu_get_texrepeat").real, 1);
     Call("gpu_set_tex_filter_ext", Real(2), Real(1));
     EXPECT_EQ(Call("gpu_get_texfilter_ext", Real(2)).real, 1);
@@ -177,7 +180,7 @@ TEST_F(States, FogKeepsItsColourWhenSwitchedOff) {
 
 TEST_F(States, TravelThroughAMap) {
     Call("gpu_set_tex_mip_bias_ext", Real(3), Real(-0.5));
-    RenderStates.SetRenderState(rsCullMode, 2);
+    RenderStates.SetRenderState(RS_CULL_MODE, 2);
     int id = int(Call("gpu_get_state").real);
     auto before = RenderStates.DebugState();
     {
@@ -191,7 +194,7 @@ TEST_F(States, TravelThroughAMap) {
     Call("gpu_set_state", Real(id));
     EXPECT_EQ(RenderStates.DebugState(), before);
     EXPECT_EQ(Call("gpu_get_tex_mip_bias_ext", Real(3)).real, -0.5);
-    EXPECT_EQ(RenderStates.GetSamplerState(2, ssMagFilter), 7);
+    EXPECT_EQ(RenderStates.GetSamplerState(2, SS_MAG_FILTER), 7);
     DsMap_Destroy(id);
     EXPECT_EQ(Error("gpu_set_state", Real(id)), "gpu_set_state() - ds_map index is invalid");
 }
@@ -223,18 +226,18 @@ TEST_F(States, LightsForShadersAndForTheDevice) {
 TEST_F(States, ConstantsComeBackAfterAShaderOfTheGame) {
     DrawOnce();
     recorder->calls.clear();
-    StateManager_MarkDirty(groupAllConstants | groupBlend);
+    StateManager_MarkDirty(GROUP_ALL_CONSTANTS | GROUP_BLEND);
     StateManager_Apply(false);
     EXPECT_THAT(recorder->calls, ElementsAre(StartsWith("blend")));
     EXPECT_THAT(CallsOfOneDraw(), testing::SizeIs(8)) << "four buffers, each filled and bound";
 }
 
 TEST_F(States, OverlaysLeaveNoTrace) {
-    Matrix moved = IdentityMatrix;
+    Matrix moved = IDENTITY_MATRIX;
     moved[12] = 5;
-    GR_SetMatrix(matrixWorld, moved);
-    RenderStates.SetRenderState(rsCullMode, 1);
-    RenderStates.SetRenderState(rsFog, 1);
+    GR_SetMatrix(MATRIX_WORLD, moved);
+    RenderStates.SetRenderState(RS_CULL_MODE, 1);
+    RenderStates.SetRenderState(RS_FOG, 1);
     auto matrices = GR_AllMatrices();
     GpuRecordedDraw before = DrawOnce();
     GR_PushOverlayState();

@@ -18,11 +18,11 @@ class Batcher : public RecordedDrawing {
         white = GR_GetDefaultTexture();
     }
     // Vertices with consecutive numbers as their x.
-    void Draw(int kind, int count, TextureD3D* texture, uint32_t format = formatTextured) {
+    void Draw(int kind, int count, TextureD3D* texture, uint32_t format = FORMAT_TEXTURED) {
         auto room = static_cast<uint8_t*>(VertexBuilder_Alloc(kind, texture, format, count));
         std::memset(room, 0, size_t(count) * (format & 0xFF));
-        if (format != formatTextured) return;
-        for (int i = 0; i < count; i++)
+        if (format != FORMAT_TEXTURED) return;
+        for (int i = 0; i < count; ++i)
             reinterpret_cast<TexturedVertex*>(room)[i] = {0, 0, 0xFFFFFFFF, float(next++), 0, 0};
     }
     static std::vector<int> Numbers(const GpuRecordedDraw& draw) {
@@ -42,8 +42,8 @@ class Batcher : public RecordedDrawing {
 };
 
 TEST_F(Batcher, EqualDrawsShareOneCall) {
-    for (int i = 0; i < 3; i++)
-        Draw(triangleList, 3, white);
+    for (int i = 0; i < 3; ++i)
+        Draw(TRIANGLE_LIST, 3, white);
     auto draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(1));
     EXPECT_EQ(draws[0].topology, GpuTopology::triangles);
@@ -57,44 +57,46 @@ TEST_F(Batcher, EveryDifferenceStartsANewDraw) {
         std::vector<int> counts;
     };
     const Case cases[] = {
-        {"texture", [&] { Draw(triangleList, 3, other); }, {3, 3}},
-        {"kind", [&] { Draw(lineList, 2, white); }, {3, 2}},
-        {"format", [&] { Draw(triangleList, 3, white, formatLit); }, {3, 3}},
+        {"texture", [&] { Draw(TRIANGLE_LIST, 3, other); }, {3, 3}},
+        {"kind", [&] { Draw(LINE_LIST, 2, white); }, {3, 2}},
+        {"format", [&] { Draw(TRIANGLE_LIST, 3, white, FORMAT_LIT); }, {3, 3}},
         {"strips never merge",
-         [&] { Draw(triangleStrip, 4, white), Draw(triangleStrip, 4, white); },
+         [&] { Draw(TRIANGLE_STRIP, 4, white), Draw(TRIANGLE_STRIP, 4, white); },
          {3, 4, 4}},
         {"render state",
-         [&] { RenderStates.SetRenderState(rsBlend, 0), Draw(triangleList, 3, white); },
+         [&] { RenderStates.SetRenderState(RS_BLEND, 0), Draw(TRIANGLE_LIST, 3, white); },
          {3, 3}},
         {"sampler",
-         [&] { RenderStates.SetSamplerState(0, ssMagFilter, 1), Draw(triangleList, 3, white); },
+         [&] { RenderStates.SetSamplerState(0, SS_MAG_FILTER, 1), Draw(TRIANGLE_LIST, 3, white); },
          {3, 3}},
         {"state set and put back",
          [&] {
-             int before = RenderStates.GetRenderState(rsCullMode);
-             RenderStates.SetRenderState(rsCullMode, 2);
-             RenderStates.SetRenderState(rsCullMode, before);
-             Draw(triangleList, 3, white);
+             int before = RenderStates.GetRenderState(RS_CULL_MODE);
+             RenderStates.SetRenderState(RS_CULL_MODE, 2);
+             RenderStates.SetRenderState(RS_CULL_MODE, before);
+             Draw(TRIANGLE_LIST, 3, white);
          },
          {6}},
-        {"matrix", [&] { GR_SetMatrix(matrixWorld, IdentityMatrix), Draw(triangleList, 3, white); }, {3, 3}},
-        {"viewport", [&] { GR_SetViewport(0, 0, 99, 99), Draw(triangleList, 3, white); }, {3, 3}},
-        {"render target", [&] { GR_D3D_SetRenderTarget(1, nullptr), Draw(triangleList, 3, white); }, {3, 3}},
+        {"matrix",
+         [&] { GR_SetMatrix(MATRIX_WORLD, IDENTITY_MATRIX), Draw(TRIANGLE_LIST, 3, white); },
+         {3, 3}},
+        {"viewport", [&] { GR_SetViewport(0, 0, 99, 99), Draw(TRIANGLE_LIST, 3, white); }, {3, 3}},
+        {"render target", [&] { GR_D3D_SetRenderTarget(1, nullptr), Draw(TRIANGLE_LIST, 3, white); }, {3, 3}},
         {"clear",
-         [&] { GR_Draw_Clear(0), Draw(triangleList, 3, white); },
+         [&] { GR_Draw_Clear(0), Draw(TRIANGLE_LIST, 3, white); },
          {3, 4, 3}}, // part of the target: a fill
     };
     for (const Case& test : cases) {
-        Draw(triangleList, 3, white);
+        Draw(TRIANGLE_LIST, 3, white);
         test.change();
         EXPECT_EQ(DrawnCounts(), test.counts) << test.what;
     }
 }
 
 TEST_F(Batcher, AChangedStateHoldsForWhatIsDrawnAfterIt) {
-    Draw(triangleList, 3, white);
-    RenderStates.SetRenderState(rsSourceBlend, 2);
-    Draw(triangleList, 3, white);
+    Draw(TRIANGLE_LIST, 3, white);
+    RenderStates.SetRenderState(RS_SOURCE_BLEND, 2);
+    Draw(TRIANGLE_LIST, 3, white);
     auto draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(2));
     EXPECT_EQ(draws[0].blend.source, GpuBlendFactor::sourceAlpha);
@@ -102,18 +104,18 @@ TEST_F(Batcher, AChangedStateHoldsForWhatIsDrawnAfterIt) {
 }
 
 TEST_F(Batcher, FansBecomeTrianglesAndUnusedVerticesGoBack) {
-    Draw(triangleFan, 5, white);
-    Draw(triangleFan, 2, white); // no triangle
+    Draw(TRIANGLE_FAN, 5, white);
+    Draw(TRIANGLE_FAN, 2, white); // no triangle
     auto draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(1));
     EXPECT_EQ(draws[0].topology, GpuTopology::triangles);
     EXPECT_THAT(Numbers(draws[0]), ElementsAre(0, 1, 2, 0, 2, 3, 0, 3, 4));
 
     next = 0;
-    Draw(triangleList, 12, white);
+    Draw(TRIANGLE_LIST, 12, white);
     VertexBuilder_ReturnVerts(9);
     next = 3;
-    Draw(triangleList, 3, white);
+    Draw(TRIANGLE_LIST, 3, white);
     draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(1));
     EXPECT_THAT(Numbers(draws[0]), ElementsAre(0, 1, 2, 3, 4, 5));
@@ -126,8 +128,8 @@ TEST_F(Batcher, ThousandsOfQuadsTakeFewBuffersThatComeBackInLaterFrames) {
                              [](const std::string& call) { return call.starts_with("create vertex"); });
     };
     auto drawFrame = [&] {
-        for (int quad = 0; quad < 20000; quad++)
-            Draw(triangleList, 6, quad % 1000 < 500 ? white : other);
+        for (int quad = 0; quad < 20000; ++quad)
+            Draw(TRIANGLE_LIST, 6, quad % 1000 < 500 ? white : other);
         VertexBuilder_Flush();
         size_t draws = std::exchange(recorder->draws, {}).size();
         NextFrame();
@@ -136,13 +138,13 @@ TEST_F(Batcher, ThousandsOfQuadsTakeFewBuffersThatComeBackInLaterFrames) {
     EXPECT_EQ(drawFrame(), 40u);
     auto buffers = countBuffers();
     EXPECT_GE(buffers, 5); // 20,000 quads of 144 bytes
-    for (int frame = 0; frame < 5; frame++)
+    for (int frame = 0; frame < 5; ++frame)
         drawFrame();
     EXPECT_LE(countBuffers(), buffers + 1);
 }
 
 TEST_F(Batcher, OneReservationBeyondTheLimitsIsDrawnWhole) {
-    Draw(triangleList, 60000, white);
+    Draw(TRIANGLE_LIST, 60000, white);
     EXPECT_EQ(DrawnCounts(), std::vector<int>{60000});
 }
 
@@ -155,14 +157,14 @@ TEST_F(Batcher, FormatsOfGameCodeFindTheBuiltInShaderThatFits) {
         format->stride = stride;
         return VertexFormat_Add(std::move(format));
     };
-    uint32_t coloured = make({{0, 5, usageColour, 1}, {4, 2, usagePosition, 2}}, 12);
-    uint32_t strange = make({{0, 2, usagePosition, 1}, {8, 4, usageTangent, 2}}, 24);
-    Draw(triangleList, 3, white, coloured);
-    Draw(triangleList, 3, white, coloured);
-    Draw(triangleList, 3, white, formatColour);
+    uint32_t coloured = make({{0, 5, USAGE_COLOUR, 1}, {4, 2, USAGE_POSITION, 2}}, 12);
+    uint32_t strange = make({{0, 2, USAGE_POSITION, 1}, {8, 4, USAGE_TANGENT, 2}}, 24);
+    Draw(TRIANGLE_LIST, 3, white, coloured);
+    Draw(TRIANGLE_LIST, 3, white, coloured);
+    Draw(TRIANGLE_LIST, 3, white, FORMAT_COLOUR);
     testing::internal::CaptureStdout();
-    for (int i = 0; i < 2; i++)
-        Draw(lineList, 2, white, strange), VertexBuilder_Flush();
+    for (int i = 0; i < 2; ++i)
+        Draw(LINE_LIST, 2, white, strange), VertexBuilder_Flush();
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Draw failed due to invalid input layout\n");
     auto draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(2));
@@ -174,9 +176,9 @@ TEST_F(Batcher, FormatsOfGameCodeFindTheBuiltInShaderThatFits) {
 TEST_F(Batcher, ALostDeviceIsRebuiltInTheSameFrame) {
     auto drawScene = [&] {
         GR_Draw_Rectangle(1, 2, 30, 40, false);
-        RenderStates.SetRenderState(rsBlend, 0);
-        Draw(triangleList, 3, other);
-        RenderStates.SetRenderState(rsBlend, 1);
+        RenderStates.SetRenderState(RS_BLEND, 0);
+        Draw(TRIANGLE_LIST, 3, other);
+        RenderStates.SetRenderState(RS_BLEND, 1);
         next = 0;
         return TakeDraws();
     };
@@ -190,7 +192,7 @@ TEST_F(Batcher, ALostDeviceIsRebuiltInTheSameFrame) {
     GR_SetViewport(0, 0, 640, 480);
     auto after = drawScene();
     ASSERT_EQ(after.size(), before.size());
-    for (size_t i = 0; i < before.size(); i++) {
+    for (size_t i = 0; i < before.size(); ++i) {
         EXPECT_EQ(after[i].vertices, before[i].vertices);
         EXPECT_EQ(after[i].blend, before[i].blend);
         EXPECT_EQ(after[i].raster, before[i].raster);

@@ -16,8 +16,8 @@ template<typename... Numbers> ScopedValue Draw(const char* function, Numbers... 
 // The same picture as that of the primitives themselves: game code gives them everything in its own order.
 TEST_F(PictureDrawing, GameCodeDrawsEveryPrimitive) {
     auto colours = [](int i) {
-        constexpr uint32_t wheel[] = {0x4040FF, 0x40FFFF, 0x40FF40, 0xFFFF40, 0xFF4040, 0xFF40FF};
-        return wheel[i % 6];
+        constexpr uint32_t WHEEL[] = {0x4040FF, 0x40FFFF, 0x40FF40, 0xFFFF40, 0xFF4040, 0xFF40FF};
+        return WHEEL[i % 6];
     };
     Draw("draw_point", 2, 2);
     Draw("draw_point_colour", 4, 2, colours(0));
@@ -46,12 +46,12 @@ TEST_F(PictureDrawing, GameCodeDrawsEveryPrimitive) {
     Draw("draw_button", 126, 63, 156, 73, 0);
     const HealthbarColours bar = {0x303030, 0x0000FF, 0x00FFFF,
                                   0x00FF00}; // game code cannot choose the third
-    for (int direction = 0; direction < 4; direction++)
+    for (int direction = 0; direction < 4; ++direction)
         GR_Draw_Healthbar(float(2 + 38 * direction), 78, float(36 + 38 * direction), 86,
                           float(20 + direction * 25), bar, direction, true, direction % 2 == 0);
 
     Draw("draw_set_alpha", 0.5);
-    for (int kind = pointList; kind <= triangleFan; kind++) {
+    for (int kind = POINT_LIST; kind <= TRIANGLE_FAN; ++kind) {
         const int left = 2 + (kind - 1) * 26;
         Draw("draw_primitive_begin", kind);
         Draw("draw_vertex", left, 114);
@@ -71,7 +71,7 @@ TEST_F(RecordedDrawing, HealthbarsTakeTheColourBetweenTheirEnds) {
     GR_Draw_Healthbar(10, 20, 110, 30, 45, {0x303030, 0x0000FF, 0x008080, 0x00FF00}, 1, true, false);
     const auto expected = TakeDraws();
     ASSERT_EQ(drawn.size(), expected.size());
-    for (size_t i = 0; i < drawn.size(); i++)
+    for (size_t i = 0; i < drawn.size(); ++i)
         EXPECT_EQ(drawn[i].vertices, expected[i].vertices);
 }
 

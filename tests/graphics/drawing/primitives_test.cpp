@@ -8,8 +8,8 @@ namespace {
 
 TEST_F(PictureDrawing, EveryPrimitive) {
     auto colours = [](int i) {
-        constexpr uint32_t wheel[] = {0x4040FF, 0x40FFFF, 0x40FF40, 0xFFFF40, 0xFF4040, 0xFF40FF};
-        return wheel[i % 6];
+        constexpr uint32_t WHEEL[] = {0x4040FF, 0x40FFFF, 0x40FF40, 0xFFFF40, 0xFF4040, 0xFF40FF};
+        return WHEEL[i % 6];
     };
     // Whole coordinates throughout: lines and filled rectangles must cover exactly the pixels from the first
     // to the second corner. The outline of a rectangle lies around these.
@@ -40,12 +40,12 @@ TEST_F(PictureDrawing, EveryPrimitive) {
     GR_Draw_Button(126, 63, 156, 73, false);
 
     HealthbarColours bar = {0x303030, 0x0000FF, 0x00FFFF, 0x00FF00};
-    for (int direction = 0; direction < 4; direction++)
+    for (int direction = 0; direction < 4; ++direction)
         GR_Draw_Healthbar(float(2 + 38 * direction), 78, float(36 + 38 * direction), 86,
                           float(20 + direction * 25), bar, direction, true, direction % 2 == 0);
 
     GR_Draw_SetAlpha(0.5f);
-    for (int kind = pointList; kind <= triangleFan; kind++) {
+    for (int kind = POINT_LIST; kind <= TRIANGLE_FAN; ++kind) {
         float left = float(2 + (kind - 1) * 26);
         GR_Draw_PrimitiveBegin(kind, -1);
         GR_Draw_Vertex(left, 114);
@@ -94,14 +94,14 @@ TEST_F(RecordedDrawing, CornersFollowTheirRules) {
 }
 
 TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
-    EXPECT_THROW(GR_Draw_PrimitiveBegin(triangleList, 500), WZZVLException);
-    EXPECT_THROW(GR_Draw_PrimitiveBegin(triangleList, 0x7FFF12345678), WZZVLException);
-    GR_Draw_PrimitiveBegin(triangleList, GameDisplay.whiteTexture);
+    EXPECT_THROW(GR_Draw_PrimitiveBegin(TRIANGLE_LIST, 500), WZZVLException);
+    EXPECT_THROW(GR_Draw_PrimitiveBegin(TRIANGLE_LIST, 0x7FFF12345678), WZZVLException);
+    GR_Draw_PrimitiveBegin(TRIANGLE_LIST, GameDisplay.whiteTexture);
     GR_Draw_VertexTexture(1, 2, 0.5f, 0.25f);
     GR_Draw_Vertex(3, 4);
     GR_Draw_PrimitiveEnd(); // no triangle yet
     EXPECT_TRUE(TakeDraws().empty());
-    for (int i = 2; i < 1100; i++)
+    for (int i = 2; i < 1100; ++i)
         GR_Draw_Vertex(5, 6);
     GR_Draw_PrimitiveEnd();
     auto draws = TakeDraws();
@@ -111,8 +111,8 @@ TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
 
 TEST_F(RecordedDrawing, SpareVerticesOfAListDoNotJoinTheNextShape) {
     for (int count : {3, 4, 3}) {
-        GR_Draw_PrimitiveBegin(triangleList, -1);
-        for (int i = 0; i < count; i++)
+        GR_Draw_PrimitiveBegin(TRIANGLE_LIST, -1);
+        for (int i = 0; i < count; ++i)
             GR_Draw_Vertex(5, 6);
         GR_Draw_PrimitiveEnd();
     }
@@ -126,7 +126,7 @@ TEST_F(RecordedDrawing, AShapeOutlivesThePictureThatItBeganWith) {
     OwnedPageEntry entry = TexturePage_NewEntry();
     entry->texture = int16_t(GameDisplay.whiteTexture);
     entry->targetWidth = 4;
-    GR_Draw_PrimitiveBegin(pointList, reinterpret_cast<intptr_t>(entry.get()));
+    GR_Draw_PrimitiveBegin(POINT_LIST, reinterpret_cast<intptr_t>(entry.get()));
     *entry = {};
     entry.reset();
     GR_Draw_VertexTexture(0, 0, 0.5f, 0);

@@ -14,8 +14,8 @@ namespace {
 // An arrow to the right in a frame, so that every turn, cut and mirror shows.
 packer::Picture Arrow() {
     packer::Picture picture(16, 12, 0xFF604020);
-    for (int x = 0; x < 16; x++)
-        for (int y = 0; y < 12; y++) {
+    for (int x = 0; x < 16; ++x)
+        for (int y = 0; y < 12; ++y) {
             if (x == 0 || x == 15) picture.At(x, y) = 0xFF00C0FF;
             if (y == 0 || y == 11) picture.At(x, y) = 0xFF40FF40;
             int fromMiddle = std::abs(2 * y - 11);
@@ -27,8 +27,8 @@ packer::Picture Arrow() {
 // The same in the middle of a transparent picture: the page keeps only the arrow.
 packer::Picture ArrowWithMargin() {
     packer::Picture picture(24, 20), arrow = Arrow();
-    for (int x = 0; x < 16; x++)
-        for (int y = 0; y < 12; y++)
+    for (int x = 0; x < 16; ++x)
+        for (int y = 0; y < 12; ++y)
             picture.At(x + 3, y + 5) = arrow.At(x, y);
     return picture;
 }
@@ -38,18 +38,18 @@ int MakeTexture(const packer::Picture& picture) {
                                        picture.pixels.size() * 4);
 }
 
-constexpr uint32_t White = 0xFFFFFF, Red = 0x0000FF, Green = 0x00FF00, Blue = 0xFF0000, Yellow = 0x00FFFF;
+constexpr uint32_t WHITE = 0xFFFFFF, RED = 0x0000FF, GREEN = 0x00FF00, BLUE = 0xFF0000, YELLOW = 0x00FFFF;
 
 TEST_F(PictureDrawing, QuadsPlainTurnedCutAndStretched) {
     GR_Draw_Clear(0xFF303030);
     int texture = MakeTexture(Arrow());
     EXPECT_TRUE(GR_Texture_Draw(texture, 2, 2));
-    EXPECT_TRUE(GR_Texture_DrawExt(texture, 8, 6, 34, 10, 1, 1, 0.5f, Yellow, 1));
-    EXPECT_TRUE(GR_Texture_DrawExt(texture, 0, 0, 66, 2, -1, 1.5f, 0, White, 0.5f));
-    EXPECT_TRUE(GR_Texture_DrawPart(texture, 8, 0, 8, 6, 72, 2, 2, 2, 0, White, 1));
-    EXPECT_TRUE(GR_Texture_DrawPart(texture, 0, 0, 16, 6, 94, 18, 1, 1, 1.5707964f, White, 1));
+    EXPECT_TRUE(GR_Texture_DrawExt(texture, 8, 6, 34, 10, 1, 1, 0.5f, YELLOW, 1));
+    EXPECT_TRUE(GR_Texture_DrawExt(texture, 0, 0, 66, 2, -1, 1.5f, 0, WHITE, 0.5f));
+    EXPECT_TRUE(GR_Texture_DrawPart(texture, 8, 0, 8, 6, 72, 2, 2, 2, 0, WHITE, 1));
+    EXPECT_TRUE(GR_Texture_DrawPart(texture, 0, 0, 16, 6, 94, 18, 1, 1, 1.5707964f, WHITE, 1));
     EXPECT_TRUE(
-        GR_Texture_DrawGeneral(texture, 0, 0, 16, 12, 106, 2, 2, 1.5f, 0, Red, Green, Blue, Yellow, 1));
+        GR_Texture_DrawGeneral(texture, 0, 0, 16, 12, 106, 2, 2, 1.5f, 0, RED, GREEN, BLUE, YELLOW, 1));
 
     LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
     const TPageEntry* arrow = pictures["arrow"];
@@ -61,19 +61,19 @@ TEST_F(PictureDrawing, QuadsPlainTurnedCutAndStretched) {
     frame(2, 24, 24, 20);
     EXPECT_TRUE(GR_TPE_Draw(arrow, 2, 24));
     frame(30, 24, 48, 40);
-    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 0, 0, 30, 24, 2, 2, 0, White, 1));
-    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 12, 10, 92, 36, 1, 1, -0.7853982f, White, 1));
-    EXPECT_TRUE(GR_TPE_DrawPos(arrow, 108, 28, 124, 24, 126, 46, 110, 40, Green, 1));
+    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 0, 0, 30, 24, 2, 2, 0, WHITE, 1));
+    EXPECT_TRUE(GR_TPE_DrawExt(arrow, 12, 10, 92, 36, 1, 1, -0.7853982f, WHITE, 1));
+    EXPECT_TRUE(GR_TPE_DrawPos(arrow, 108, 28, 124, 24, 126, 46, 110, 40, GREEN, 1));
     // Parts that reach into the margin on both sides, and one that is all margin.
     frame(2, 70, 12, 10);
-    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 12, 10, 2, 70, 1, 1, 0, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 12, 10, 2, 70, 1, 1, 0, WHITE, 1));
     frame(20, 70, 24, 20);
-    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 12, 10, 12, 10, 20, 70, 2, 2, 0, White, 1));
-    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 50, 70, 2, 2, 0, White, 1));
-    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 24, 20, 60, 100, 1, 1, 1.5707964f, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 12, 10, 12, 10, 20, 70, 2, 2, 0, WHITE, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 50, 70, 2, 2, 0, WHITE, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 24, 20, 60, 100, 1, 1, 1.5707964f, WHITE, 1));
     frame(90, 70, 36, 20);
-    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 0, 0, 24, 20, 90, 70, 1.5f, 1, 0, White, Red, White, Blue, 1));
-    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 3, 5, 8, 12, 140, 70, 1, 1, 0.4f, Red, Red, Green, Green, 0.8f));
+    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 0, 0, 24, 20, 90, 70, 1.5f, 1, 0, WHITE, RED, WHITE, BLUE, 1));
+    EXPECT_TRUE(GR_TPE_DrawGeneral(arrow, 3, 5, 8, 12, 140, 70, 1, 1, 0.4f, RED, RED, GREEN, GREEN, 0.8f));
     EXPECT_TRUE(MatchesStored(TakePicture(), "quads"));
 }
 
@@ -85,13 +85,13 @@ TEST_F(PictureDrawing, TiledQuads) {
         GR_Set2DView(100, 50, float(width), float(height), 0); // tiles must fill it wherever it is
     };
     view(0, 0, 76, 56);
-    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 3, 1, 1, true, true, White, 1);
+    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 3, 1, 1, true, true, WHITE, 1);
     view(80, 0, 80, 56);
-    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 60, 1, 1.5f, true, false, Yellow, 1);
+    GR_TPE_DrawTiled(pictures["arrow"], 0, 0, 7, 60, 1, 1.5f, true, false, YELLOW, 1);
     view(0, 60, 76, 60);
-    GR_Texture_DrawTiled(texture, 0, 0, 7, 3, 1, 1, true, true, 100, 50, 70, 50, Red, 1);
+    GR_Texture_DrawTiled(texture, 0, 0, 7, 3, 1, 1, true, true, 100, 50, 70, 50, RED, 1);
     view(80, 60, 80, 60);
-    GR_Texture_DrawTiled(texture, 0, 0, 110, 3, 1.5f, 1, false, true, 100, 50, 80, 60, White, 0.5f);
+    GR_Texture_DrawTiled(texture, 0, 0, 110, 3, 1.5f, 1, false, true, 100, 50, 80, 60, WHITE, 0.5f);
     EXPECT_TRUE(MatchesStored(TakePicture(), "tiles"));
 }
 
@@ -116,19 +116,19 @@ TEST_F(RecordedDrawing, QuadsAreRefusedOrCutAsCallersExpect) {
 
     EXPECT_FALSE(GR_Texture_Draw(-1, 0, 0));
     EXPECT_FALSE(GR_TPE_Draw(nullptr, 0, 0));
-    EXPECT_FALSE(GR_TPE_DrawExt(&lost, 0, 0, 0, 0, 1, 1, 0, White, 1));
-    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, -1, 1, true, true, White, 1));
-    EXPECT_FALSE(GR_TPE_DrawTiled(&empty, 0, 0, 0, 0, 1, 1, true, true, White, 1));
+    EXPECT_FALSE(GR_TPE_DrawExt(&lost, 0, 0, 0, 0, 1, 1, 0, WHITE, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, -1, 1, true, true, WHITE, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(&empty, 0, 0, 0, 0, 1, 1, true, true, WHITE, 1));
     EXPECT_FALSE(
-        GR_Texture_DrawTiled(arrow->texture, 0, 0, 0, 0, 0.001f, 1, true, true, 0, 0, 9, 9, White, 1));
-    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 0, 0, 1, 1, 0, White, 1)) << "all margin";
+        GR_Texture_DrawTiled(arrow->texture, 0, 0, 0, 0, 0.001f, 1, true, true, 0, 0, 9, 9, WHITE, 1));
+    EXPECT_TRUE(GR_TPE_DrawPart(arrow, 0, 0, 3, 20, 0, 0, 1, 1, 0, WHITE, 1)) << "all margin";
     EXPECT_TRUE(TakeDraws().empty());
 
     // The smallest angle that turns a picture differs.
-    constexpr float Angle = 0.0005f;
-    GR_TPE_DrawPart(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, Angle, White, 1);
+    constexpr float ANGLE = 0.0005f;
+    GR_TPE_DrawPart(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, ANGLE, WHITE, 1);
     EXPECT_EQ(CornersOf(TakeDraws())[1].y, 0);
-    GR_TPE_DrawGeneral(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, Angle, White, White, White, White, 1);
+    GR_TPE_DrawGeneral(arrow, 3, 5, 16, 12, 0, 0, 1000, 1, ANGLE, WHITE, WHITE, WHITE, WHITE, 1);
     EXPECT_NEAR(CornersOf(TakeDraws())[1].y, -8, 0.1);
 }
 
@@ -136,8 +136,8 @@ TEST_F(RecordedDrawing, CornerNumbersFollowTheCorners) {
     LoadedPictures pictures({{"arrow", Arrow()}});
     const TPageEntry* arrow = pictures["arrow"];
     CornerIdsEnabled = true;
-    GR_TPE_DrawPart(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, White, 1);
-    GR_TPE_DrawGeneral(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, White, White, White, White, 1);
+    GR_TPE_DrawPart(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, WHITE, 1);
+    GR_TPE_DrawGeneral(arrow, 0, 0, 16, 12, 0, 0, 1, 1, 0, WHITE, WHITE, WHITE, WHITE, 1);
     CornerIdsEnabled = false;
     for (const GpuRecordedDraw& draw : TakeDraws())
         for (const TexturedVertex& vertex : draw.As<TexturedVertex>()) {
@@ -151,20 +151,20 @@ using LargePictureDrawing = PictureDrawingOfSize<640, 480>;
 
 TEST_F(LargePictureDrawing, EachTexelShowsOnceWhereverThePictureStands) {
     packer::Picture page(64, 64);
-    for (uint32_t at = 0; at < page.pixels.size(); at++)
+    for (uint32_t at = 0; at < page.pixels.size(); ++at)
         page.pixels[at] = 0xFF800000 | at;
     const int texture = MakeTexture(page);
     for (float part : {0.5f, 0.499f, 0.501f, 0.503f, 0.25f})
         for (float mirror : {1.0f, -1.0f}) {
             GR_Draw_Clear(0xFF000000);
             int copies = 0;
-            for (int y = 20; y < Height - 20; y += 23)
-                for (int x = 20; x < Width - 20; x += 29, copies++)
+            for (int y = 20; y < HEIGHT - 20; y += 23)
+                for (int x = 20; x < WIDTH - 20; x += 29, ++copies)
                     GR_Texture_DrawPart(texture, 7, 9, 10, 10, float(x) + part, float(y) + part, mirror,
-                                        mirror, 0, White, 1);
+                                        mirror, 0, WHITE, 1);
             std::map<uint32_t, int> shown;
             for (uint32_t pixel : TakePicture().pixels)
-                if (pixel != 0xFF000000) shown[pixel]++;
+                if (pixel != 0xFF000000) ++shown[pixel];
             EXPECT_EQ(shown.size(), 100u) << part << " " << mirror;
             EXPECT_THAT(shown, testing::Each(testing::Pair(testing::_, copies))) << part << " " << mirror;
         }
@@ -172,45 +172,45 @@ TEST_F(LargePictureDrawing, EachTexelShowsOnceWhereverThePictureStands) {
 
 TEST_F(LargePictureDrawing, TheAlphaTestDropsWhatEqualsTheReference) {
     packer::Picture ramp(256, 1);
-    for (uint32_t alpha = 0; alpha < 256; alpha++)
-        ramp.pixels[alpha] = alpha << 24 | White;
+    for (uint32_t alpha = 0; alpha < 256; ++alpha)
+        ramp.pixels[alpha] = alpha << 24 | WHITE;
     const int texture = MakeTexture(ramp);
     RenderStates.PushState();
-    RenderStates.SetRenderState(rsBlend, 0);
-    RenderStates.SetRenderState(rsAlphaTest, 1);
-    for (int reference = 0; reference < 255; reference++) {
-        RenderStates.SetRenderState(rsAlphaReference, reference);
+    RenderStates.SetRenderState(RS_BLEND, 0);
+    RenderStates.SetRenderState(RS_ALPHA_TEST, 1);
+    for (int reference = 0; reference < 255; ++reference) {
+        RenderStates.SetRenderState(RS_ALPHA_REFERENCE, reference);
         GR_Texture_Draw(texture, 0, float(reference));
     }
     const Picture picture = TakePicture();
     RenderStates.PopState();
-    for (int reference = 0; reference < 255; reference++) {
-        EXPECT_EQ(picture.At(reference, reference) & White, 0u) << reference;
-        EXPECT_EQ(picture.At(reference + 1, reference) & White, White) << reference;
+    for (int reference = 0; reference < 255; ++reference) {
+        EXPECT_EQ(picture.At(reference, reference) & WHITE, 0u) << reference;
+        EXPECT_EQ(picture.At(reference + 1, reference) & WHITE, WHITE) << reference;
     }
 }
 
 TEST_F(LargePictureDrawing, LaterChangesReachTheSmallLevels) {
-    const int texture = MakeTexture(packer::Picture(64, 64, 0xFF000000 | Red));
+    const int texture = MakeTexture(packer::Picture(64, 64, 0xFF000000 | RED));
     const auto drawSmall = [&] {
-        GR_Texture_DrawExt(texture, 0, 0, 0, 0, 0.25f, 0.25f, 0, White, 1);
-        return TakePicture().At(8, 8) & White;
+        GR_Texture_DrawExt(texture, 0, 0, 0, 0, 0.25f, 0.25f, 0, WHITE, 1);
+        return TakePicture().At(8, 8) & WHITE;
     };
     RenderStates.PushState();
-    RenderStates.SetSamplerState(0, ssMipEnable, 1);
-    RenderStates.SetSamplerState(0, ssHighestMip, std::bit_cast<int>(16.0f));
-    EXPECT_EQ(drawSmall(), Red);
+    RenderStates.SetSamplerState(0, SS_MIP_ENABLE, 1);
+    RenderStates.SetSamplerState(0, SS_HIGHEST_MIP, std::bit_cast<int>(16.0f));
+    EXPECT_EQ(drawSmall(), RED);
     TextureD3D* record = GR_Texture_GetTexture(texture);
     ASSERT_TRUE(record->gpu->hasMips);
-    TextureD3D_Upload(record, 64, 64, packer::Picture(64, 64, 0xFF000000 | Green).pixels.data());
-    EXPECT_EQ(drawSmall(), Green);
+    TextureD3D_Upload(record, 64, 64, packer::Picture(64, 64, 0xFF000000 | GREEN).pixels.data());
+    EXPECT_EQ(drawSmall(), GREEN);
     RenderStates.PopState();
 }
 
 TEST_F(RecordedDrawing, TilesFillWhatIsSeenHoweverLargeTheRoom) {
     GR_Set2DView(5000, 7000, 640, 480, 0);
-    const int texture = MakeTexture(packer::Picture(8, 8, White));
-    EXPECT_TRUE(GR_Texture_DrawTiled(texture, 20, 0, 3, 0, 1, 1, true, true, 0, 0, 12000, 12000, White, 1));
+    const int texture = MakeTexture(packer::Picture(8, 8, WHITE));
+    EXPECT_TRUE(GR_Texture_DrawTiled(texture, 20, 0, 3, 0, 1, 1, true, true, 0, 0, 12000, 12000, WHITE, 1));
     const std::vector<QuadCorner> corners = CornersOf(TakeDraws());
     ASSERT_FALSE(corners.empty());
     EXPECT_EQ(corners.front(), (QuadCorner{4991, 6992}));
@@ -220,8 +220,8 @@ TEST_F(RecordedDrawing, TilesFillWhatIsSeenHoweverLargeTheRoom) {
     GR_SetViewport(0, 0, 2560, 1440);
     GR_Set2DView(0, 0, 2560, 1440, 0);
     LoadedPictures pictures({{"dot", packer::Picture(1, 1, 0xFFFFFFFF)}});
-    EXPECT_TRUE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 1, 1, true, true, White, 1));
-    EXPECT_FALSE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 0.1f, 0.1f, true, true, White, 1));
+    EXPECT_TRUE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 1, 1, true, true, WHITE, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(pictures["dot"], 0, 0, 0, 0, 0.1f, 0.1f, true, true, WHITE, 1));
 }
 
 } // namespace

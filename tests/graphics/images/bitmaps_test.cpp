@@ -53,7 +53,7 @@ TEST(Bitmaps, KeepTheirAlphaOnlyWhenAsked) {
     EXPECT_FALSE(CBitmap32::Load(nullptr, true, true, true).IsValid());
 
     auto narrow = TBitmap_Create(); // three bytes a pixel
-    narrow->SetFormat(bitmap24Bits);
+    narrow->SetFormat(BITMAP_24_BITS);
     narrow->SetWidth(3);
     narrow->SetHeight(2);
     size_t stride = 0;

@@ -25,8 +25,8 @@ using Bytes = std::vector<uint8_t>;
 // A landscape with soft and hard edges; the sun is transparent where `alpha` is wanted.
 packer::Picture Landscape(bool alpha) {
     packer::Picture picture(48, 32);
-    for (int y = 0; y < 32; y++)
-        for (int x = 0; x < 48; x++) {
+    for (int y = 0; y < 32; ++y)
+        for (int x = 0; x < 48; ++x) {
             uint32_t red = uint32_t(90 + 3 * y), green = uint32_t(140 + 2 * y), blue = 220;
             if (y > 20 - (x % 24 < 12 ? x % 12 : 11 - x % 12))
                 red = 40, green = uint32_t(160 - 2 * y), blue = 50;
@@ -41,7 +41,7 @@ packer::Picture Landscape(bool alpha) {
 Bytes EncodeGif(const packer::Picture& picture) {
     // The fixed palette that games save with, and one more colour that is transparent.
     GifColorType palette[256];
-    for (int i = 0; i < 256; i++)
+    for (int i = 0; i < 256; ++i)
         palette[i] = {GifByteType((i >> 5) * 36), GifByteType((i >> 2 & 7) * 36), GifByteType((i & 3) * 85)};
     Bytes file;
     auto write = [](GifFileType* gif, const GifByteType* bytes, int count) {
@@ -56,8 +56,8 @@ Bytes EncodeGif(const packer::Picture& picture) {
     const GifByteType transparency[] = {1, 0, 0, 255};
     EGifPutExtension(gif, GRAPHICS_EXT_FUNC_CODE, 4, transparency);
     EGifPutImageDesc(gif, 0, 0, picture.width, picture.height, false, nullptr);
-    for (int y = 0; y < picture.height; y++)
-        for (int x = 0; x < picture.width; x++) {
+    for (int y = 0; y < picture.height; ++y)
+        for (int x = 0; x < picture.width; ++x) {
             uint32_t pixel = picture.At(x, y);
             int index = int((pixel & 255) / 36) << 5 | int((pixel >> 8 & 255) / 36) << 2 |
                         int((pixel >> 16 & 255) / 85);
@@ -85,9 +85,9 @@ Bytes EncodeJpeg(const packer::Picture& picture, bool progressive = false) {
     if (progressive) jpeg_simple_progression(&jpeg);
     jpeg_start_compress(&jpeg, TRUE);
     Bytes row(size_t(picture.width) * 3);
-    for (int y = 0; y < picture.height; y++) {
-        for (int x = 0; x < picture.width; x++)
-            for (int channel = 0; channel < 3; channel++)
+    for (int y = 0; y < picture.height; ++y) {
+        for (int x = 0; x < picture.width; ++x)
+            for (int channel = 0; channel < 3; ++channel)
                 row[size_t(3 * x + channel)] = uint8_t(picture.At(x, y) >> 8 * channel);
         JSAMPROW rows[] = {row.data()};
         jpeg_write_scanlines(&jpeg, rows, 1);
@@ -145,7 +145,7 @@ TEST(ImageFiles, EveryFormatGivesItsPicture) {
     // One above the other: the four forms of a data file and PNG hold the same, GIF and JPEG what they can.
     std::vector<Format> formats = Formats();
     Picture all(48, 32 * int(formats.size())), picture;
-    for (size_t i = 0; i < formats.size(); i++) {
+    for (size_t i = 0; i < formats.size(); ++i) {
         ASSERT_TRUE(formats[i].read(formats[i].file, picture)) << formats[i].name;
         ASSERT_EQ(picture.pixels.size(), 48u * 32) << formats[i].name;
         std::ranges::copy(picture.pixels, all.pixels.begin() + ptrdiff_t(i * picture.pixels.size()));
@@ -170,10 +170,10 @@ TEST(ImageFiles, CutFilesAreRefused) {
 TEST(ImageFiles, DamageDoesNoHarm) {
     std::mt19937 random(8);
     for (const Format& format : Formats())
-        for (int i = 0; i < 1000; i++) {
+        for (int i = 0; i < 1000; ++i) {
             // A block of its own, so that a step beyond its end is noticed.
             Bytes damaged = format.file;
-            for (unsigned count = 1 + random() % 4; count > 0; count--)
+            for (unsigned count = 1 + random() % 4; count > 0; --count)
                 damaged[i % 2 ? random() % damaged.size() : random() % 64] = uint8_t(random());
             if (i % 8 == 0) damaged.resize(random() % damaged.size());
             damaged.shrink_to_fit();
@@ -218,7 +218,7 @@ TEST(ImageFiles, WhatIsSavedComesBack) {
 TEST(ImageFiles, PngsAreHalvedByTheGlobalScale) {
     TextureGlobalScale = 4;
     packer::Picture picture(100, 50, 0xFF000000);
-    for (int y = 0; y < 50; y++)
+    for (int y = 0; y < 50; ++y)
         for (int x = 0; x < 100; x += 2)
             picture.At(x, y) = 0xFF0000FF;
     Bytes file = packer::EncodePng(picture), flat = packer::EncodePng(packer::Picture(3, 1));

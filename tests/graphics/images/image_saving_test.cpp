@@ -88,7 +88,7 @@ TEST_F(ImageSaving, AnimationsHoldTheirFrames) {
         return 0xFF000000 | colour.Blue << 16 | colour.Green << 8 | colour.Red;
     };
     int distance = 0;
-    for (int i = 0; i < 64 * 48; i++)
+    for (int i = 0; i < 64 * 48; ++i)
         distance += Pixel_Distance(colourAt(0, i % 64, i / 64), shown.pixels[size_t(i)]);
     EXPECT_LT(distance, 64 * 48 * 4);
     EXPECT_EQ(colourAt(1, 0, 0), 0xFF000000);
@@ -114,11 +114,11 @@ TEST(Quantiser, LearnsTheSameColoursEverywhere) {
         {2048, 1, 322167748560, 264875}, {998, 10, 279591548178, 135590}, {2048, 30, 304490551008, 240921}};
     for (const auto& expected : cases) {
         std::vector<uint32_t> noise;
-        for (uint32_t i = 0; i < expected.pixels; i++)
+        for (uint32_t i = 0; i < expected.pixels; ++i)
             noise.push_back(i * 2654435761u >> 8);
         const NeuQuant quantiser(noise, int(expected.samplingFactor));
         uint64_t colourSum = 0, indexSum = 0;
-        for (int i = 0; i < NeuQuant::Colours; i++)
+        for (int i = 0; i < NeuQuant::COLOURS; ++i)
             colourSum += uint64_t(quantiser.Colour(i)) * uint64_t(i + 1);
         for (uint32_t pixel : noise)
             indexSum += uint64_t(quantiser.Search(pixel));

@@ -11,9 +11,9 @@ namespace {
 
 using testing::HasSubstr;
 
-enum Shaders { grey, blur, palette, lit, uniforms, rowMajor, complaining, missing, incompatible };
+enum Shaders { GREY, BLUR, PALETTE, LIT, UNIFORMS, ROW_MAJOR, COMPLAINING, MISSING, INCOMPATIBLE };
 
-const char* const Uniforms = R"(
+const char* const UNIFORM_LIST = R"(
     uniform _scalar, float, cb0[0].y
     uniform pair, float2, cb0[0].z
     uniform whole, int3, cb0[1]
@@ -25,7 +25,7 @@ const char* const Uniforms = R"(
     uniform overhanging, float4[2], cb0[15])";
 
 // One directional light, as the engine hands it over.
-const std::string LitVertexStage = R"(vs_4_0
+const std::string LIT_VERTEX_STAGE = R"(vs_4_0
     uniform zv_Matrices, float4x4[5], cb0[0]
     uniform zv_AmbientColour, float4, cb1[0]
     uniform zv_LightingEnabled, bool, cb1[1]
@@ -77,15 +77,15 @@ packer::GameBuilder GameWithShaders() {
             mad r1.xy, r0.yxxx, cb0[0].zwzz, cb0[0].xyxx
             sample r0.xyzw, r1.xyxx, t1.xyzw, s1)"),
         {.name = "sh_lit",
-         .vertex = LitVertexStage,
+         .vertex = LIT_VERTEX_STAGE,
          .pixel = "ps_4_0\ndcl_input_ps v1.xyzw, linear\ndcl_output o0.xyzw\nmov o0.xyzw, v1.xyzw\nret"},
-        SpriteShader("sh_uniforms", Uniforms, ""),
-        SpriteShader("sh_rows", Uniforms, ""),
+        SpriteShader("sh_uniforms", UNIFORM_LIST, ""),
+        SpriteShader("sh_rows", UNIFORM_LIST, ""),
         {.name = "sh_complaining", .pixel = "line 3: 100%s wrong"},
         {.name = "sh_missing"},
         SpriteShader("sh_incompatible", "", "emit"),
     };
-    game.shaders[rowMajor].columnMajor = false;
+    game.shaders[ROW_MAJOR].columnMajor = false;
     game.rooms = {{.name = "room", .width = 64, .height = 64}};
     return game;
 }
@@ -100,7 +100,7 @@ Value MakeBall() {
         Call(step);
     const Value format = Call("vertex_format_end"), ball = Call("vertex_create_buffer");
     Call("vertex_begin", {ball, format});
-    for (int patch = 0; patch < 64; patch++)
+    for (int patch = 0; patch < 64; ++patch)
         for (int corner : {0, 1, 2, 1, 2, 3}) {
             const double across = (patch % 8 + corner % 2) * M_PI / 8,
                          down = (patch / 8 + corner / 2) * M_PI / 8;
@@ -115,11 +115,11 @@ Value MakeBall() {
 
 void DrawWithPalette(double x) {
     const auto [left, top, right, bottom] = PicturedGame::SpriteCorners();
-    Call("shader_set", {int(palette)});
+    Call("shader_set", {int(PALETTE)});
     Call("shader_set_uniform_f",
-         {Uniform(palette, "area"), left, top, (right - left) * 0.99, (bottom - top) * 0.99});
+         {Uniform(PALETTE, "area"), left, top, (right - left) * 0.99, (bottom - top) * 0.99});
     Call("texture_set_stage",
-         {Call("shader_get_sampler_index", {int(palette), "palette"}), PicturedGame::SpriteTexture()});
+         {Call("shader_get_sampler_index", {int(PALETTE), "palette"}), PicturedGame::SpriteTexture()});
     Call("draw_texture_flush"); // the palette must outlive it, although the sprite brings its page back first
     DrawSprite(x);
 }
@@ -129,12 +129,12 @@ TEST(Shaders, DrawTheSamePicturesAfterARestartAndALostDevice) {
     const Value ball = MakeBall();
     auto draw = [&] {
         DrawSprite(0);
-        Call("shader_set", {int(grey)});
+        Call("shader_set", {int(GREY)});
         DrawSprite(32);
-        Call("shader_set", {int(blur)});
+        Call("shader_set", {int(BLUR)});
         Call("shader_set_uniform_f",
-             {Uniform(blur, "step"), Call("texture_get_texel_width", {game.SpriteTexture()}), 0});
-        Call("shader_set_uniform_f_array", {Uniform(blur, "weights"), ArrayOf({0.15, 0.2, 0.3, 0.2, 0.15})});
+             {Uniform(BLUR, "step"), Call("texture_get_texel_width", {game.SpriteTexture()}), 0});
+        Call("shader_set_uniform_f_array", {Uniform(BLUR, "weights"), ArrayOf({0.15, 0.2, 0.3, 0.2, 0.15})});
         DrawSprite(64);
         DrawWithPalette(96);
 
@@ -143,7 +143,7 @@ TEST(Shaders, DrawTheSamePicturesAfterARestartAndALostDevice) {
         for (int light : {2, 5})
             Call("draw_light_define_direction", {light, light == 2 ? 1 : -1, 1, 1, 0x00C0FF});
         Call("draw_light_enable", {2, true});
-        Call("shader_set", {int(lit)});
+        Call("shader_set", {int(LIT)});
         Call("matrix_set", {2, Call("matrix_build", {144, 16, 0, 0, 0, 0, 15, 15, 15})});
         Call("vertex_submit", {ball, 4, -1});
         Call("matrix_set", {2, Call("matrix_build_identity")});
@@ -167,7 +167,7 @@ TEST(Shaders, ShowEachTexelOnceAtHalfAPixel) {
     auto draw = [&](int shader) {
         return game.Drawn(640, 480, [=] {
             Call("shader_set", {shader});
-            for (int place = 0; place < 221; place++)
+            for (int place = 0; place < 221; ++place)
                 Call("draw_sprite_ext", {0, 0, place % 17 * 35 + 33.5, place / 17 * 34 + 1.5,
                                          place % 2 ? 1 : -1, 1, 0, 0xFFFFFF, 1});
             Call("shader_reset");
@@ -192,7 +192,7 @@ class ShaderUniforms : public testing::Test {
     }
     void SetUp() override {
         game.Frames(1);
-        Call("shader_set", {int(uniforms)});
+        Call("shader_set", {int(UNIFORMS)});
     }
     void TearDown() override { EXPECT_EQ(Recorder().mistakes, std::vector<std::string>()); }
 
@@ -219,11 +219,11 @@ TEST_F(ShaderUniforms, LieWhereTheStageReadsThem) {
     EXPECT_EQ(Constants<float>(32, 9), (Floats{1, 2, 3, 4, 5, 6, 7, 8, 0}));
 
     std::vector<Value> counting;
-    for (int i = 0; i < 36; i++)
+    for (int i = 0; i < 36; ++i)
         counting.push_back(i);
     Set("matrix_array", "turn", {ArrayOf(counting)});
     EXPECT_EQ(Constants<float>(40, 17), (Floats{0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15, 0}));
-    Call("shader_set", {int(rowMajor)});
+    Call("shader_set", {int(ROW_MAJOR)});
     Call("matrix_set", {2, Call("matrix_build", {3, 4, 0, 0, 0, 0, 1, 1, 1})});
     Set("matrix", "turn", {});
     EXPECT_EQ(Constants<float>(52, 4), (Floats{3, 4, 0, 1}));
@@ -232,7 +232,7 @@ TEST_F(ShaderUniforms, LieWhereTheStageReadsThem) {
 TEST_F(ShaderUniforms, AreSentOnceForADrawAndOutliveTheDevice) {
     Constants<float>(0, 1);
     Recorder().recording = true;
-    for (int i = 1; i <= 10; i++)
+    for (int i = 1; i <= 10; ++i)
         Set("f", "scalar", {i});
     Constants<float>(0, 1);
     Constants<float>(0, 1);
@@ -273,7 +273,7 @@ TEST_F(ShaderUniforms, AnswersAndErrors) {
         {"texture_set_stage", {1, 123456789}, "undefined"},
     });
     try {
-        Shader_Set(complaining);
+        Shader_Set(COMPLAINING);
     } catch (const WZZVLException& error) {
         EXPECT_THAT(RValue_GetText(error.Value().object->GetVarByName("longMessage")),
                     HasSubstr("Fragment Shader compilation\n\nShaderName: sh_complaining"));

@@ -21,7 +21,7 @@ std::string ErrorFrom(std::string_view name, auto... numbers) {
     return ErrorOf(Surface_Builtins(), name, Real(double(numbers))...);
 }
 
-constexpr uint32_t White = 0xFFFFFF, Red = 0x0000FF, Blue = 0xFF0000;
+constexpr uint32_t WHITE = 0xFFFFFF, RED = 0x0000FF, BLUE = 0xFF0000;
 
 TEST_F(PictureDrawing, PixelsTravelBetweenSurfacesAndBuffers) {
     const int surface = GR_Surface_Create(2, 2);
@@ -44,13 +44,13 @@ TEST_F(PictureDrawing, WrittenPixelsStayWhenAnAntialiasedSurfaceIsDrawnInto) {
     Display_SetAntialias(4);
     ASSERT_EQ(GameDisplay.antialiasLevel, 4);
     const int surface = GR_Surface_Create(8, 8);
-    const std::vector<uint32_t> blue(8 * 4, 0xFF000000 | Blue);
+    const std::vector<uint32_t> blue(8 * 4, 0xFF000000 | BLUE);
     GR_Texture_WritePixels(blue.data(), GR_Texture_GetTexture(GR_Surface_GetTexture(surface)), 0, 4, 8, 4);
     GR_Surface_SetTarget(0, surface);
-    GR_Draw_RectangleColour(0, 0, 3, 7, Red, Red, Red, Red, false);
+    GR_Draw_RectangleColour(0, 0, 3, 7, RED, RED, RED, RED, false);
     GR_Surface_ResetTarget();
-    EXPECT_EQ(Call("surface_getpixel", surface, 1, 6), Red);
-    EXPECT_EQ(Call("surface_getpixel", surface, 6, 6), Blue);
+    EXPECT_EQ(Call("surface_getpixel", surface, 1, 6), RED);
+    EXPECT_EQ(Call("surface_getpixel", surface, 6, 6), BLUE);
 }
 
 TEST_F(PictureDrawing, SurfacesAreDrawnIntoAndOntoEachOther) {
@@ -70,21 +70,21 @@ TEST_F(PictureDrawing, SurfacesAreDrawnIntoAndOntoEachOther) {
     int dots = GR_Surface_Create(8, 8), page = GR_Surface_Create(60, 40);
     ASSERT_TRUE(GR_Surface_SetTarget(0, dots));
     GR_Draw_Clear(0xFF800000);
-    GR_Draw_PointColour(2, 2, White);
-    GR_Draw_PointColour(6, 6, Red);
+    GR_Draw_PointColour(2, 2, WHITE);
+    GR_Draw_PointColour(6, 6, RED);
     ASSERT_TRUE(GR_Surface_ResetTarget());
     GR_Surface_Draw(dots, 0, 0); // the face's corner: the target is the right one again
     ASSERT_TRUE(GR_Surface_ResetTarget());
 
     ASSERT_TRUE(GR_Surface_SetTarget(0, page));
-    GR_Surface_DrawTiled(dots, 3, 3, 1, 1, true, true, 0, 0, 60, 40, White, 1);
-    GR_Surface_DrawExt(face, 10, 30, 1, 1, 20, White, 1);
+    GR_Surface_DrawTiled(dots, 3, 3, 1, 1, true, true, 0, 0, 60, 40, WHITE, 1);
+    GR_Surface_DrawExt(face, 10, 30, 1, 1, 20, WHITE, 1);
     ASSERT_TRUE(GR_Surface_ResetTarget());
 
     GR_Surface_Draw(page, 2, 2);
-    GR_Surface_DrawStretched(face, 66, 2, 64, 24, White, 1);
-    GR_Surface_DrawPart(face, 8, 4, 16, 8, 66, 30, 2, 2, White, 1);
-    GR_Surface_DrawGeneral(face, 0, 0, 32, 24, 102, 30, 1, 1, 0, White, Red, Blue, White, 1);
+    GR_Surface_DrawStretched(face, 66, 2, 64, 24, WHITE, 1);
+    GR_Surface_DrawPart(face, 8, 4, 16, 8, 66, 30, 2, 2, WHITE, 1);
+    GR_Surface_DrawGeneral(face, 0, 0, 32, 24, 102, 30, 1, 1, 0, WHITE, RED, BLUE, WHITE, 1);
 
     // Copies replace what was there, alpha included, and do not care for the game's blending.
     int copy = GR_Surface_Create(40, 30);
@@ -151,7 +151,7 @@ TEST_F(SurfaceStack, ResetBringsBackWhereDrawingWent) {
     GR_SetViewport(10, 20, 300, 200);
     GR_Set2DView(100, 50, 300, 200, 30);
     CullingDisabled = true;
-    const Matrix view = GR_GetMatrix(matrixView);
+    const Matrix view = GR_GetMatrix(MATRIX_VIEW);
     GR_Draw_Point(1, 1);
     auto before = TakeDraws();
 
@@ -168,7 +168,7 @@ TEST_F(SurfaceStack, ResetBringsBackWhereDrawingWent) {
 
     EXPECT_EQ(GR_Surface_GetTargetExt(1), -1);
     EXPECT_EQ(CurrentViewport, (GpuRect{10, 20, 300, 200}));
-    EXPECT_EQ(GR_GetMatrix(matrixView), view);
+    EXPECT_EQ(GR_GetMatrix(MATRIX_VIEW), view);
     EXPECT_TRUE(CullingDisabled);
     GR_Draw_Point(1, 1);
     EXPECT_EQ(TakeDraws()[0].targets, before[0].targets);
@@ -205,7 +205,7 @@ TEST_F(SurfaceStack, MisuseIsToldAndDoesNoHarm) {
               "Surface in use via surface_set_target(). It can not be resized until it has been removed from "
               "the surface stack.");
     // The same target again needs no new set, so the stack itself is the limit.
-    for (int i = 1; i < 17; i++)
+    for (int i = 1; i < 17; ++i)
         EXPECT_EQ(Call("surface_set_target", first), 1);
     EXPECT_EQ(ErrorFrom("surface_set_target", first),
               "Surface stack is full - ensure surface_reset_target() is called for each "
@@ -215,7 +215,7 @@ TEST_F(SurfaceStack, MisuseIsToldAndDoesNoHarm) {
     EXPECT_EQ(GR_Surface_GetTarget(), -1);
 
     // Changing targets runs out of sets first. A refused copy leaves nothing on the stack.
-    for (int i = 0; i < 8; i++)
+    for (int i = 0; i < 8; ++i)
         EXPECT_EQ(Call("surface_set_target", i % 2 ? first : second), 1);
     const char* full = "surface stack is full - ensure surface_reset_target() is called for each "
                        "surface_set_target().";
@@ -236,7 +236,7 @@ TEST_F(SurfaceStack, AllVanishWithTheDevice) {
     EXPECT_EQ(Surface_LiveCount(), 0);
     EXPECT_EQ(GR_Surface_StackDepth(), 0);
     EXPECT_EQ(GR_Surface_GetTargetExt(2), -1);
-    EXPECT_EQ(ApplicationSurface.surface, NoApplicationSurface);
+    EXPECT_EQ(ApplicationSurface.surface, NO_APPLICATION_SURFACE);
     EXPECT_GT(GR_Surface_Create(5, 5), second);
 }
 

@@ -44,7 +44,7 @@ int MakeTexture(int width, int height, uint32_t colour = 0xFFFFFFFF) {
 
 TEST_F(Textures, ArePaddedAndTheirIdsUsedAgain) {
     std::vector<uint32_t> pixels(100 * 60);
-    for (size_t i = 0; i < pixels.size(); i++)
+    for (size_t i = 0; i < pixels.size(); ++i)
         pixels[i] = uint32_t(i);
     int id = GR_Texture_CreateFromMemory(100, 60, pixels.data(), pixels.size() * 4);
     const TextureD3D& texture = *GR_Texture_GetTexture(id);
@@ -110,7 +110,7 @@ TEST_F(Textures, MipLevelsFollowTheStageThatDraws) {
     EXPECT_EQ(levelsWith(0), 1);
     EXPECT_EQ(levelsWith(1), 7);
     EXPECT_EQ(levelsWith(2), 1) << "it is not marked";
-    texture->flags |= textureHasMips;
+    texture->flags |= TEXTURE_HAS_MIPS;
     texture->mipRequest = 2;
     EXPECT_EQ(levelsWith(2), 3);
     EXPECT_EQ(levelsWith(-1), 3) << "whatever there is will do";
@@ -140,7 +140,7 @@ TEST_F(Textures, OneTooLargeIsToldOnce) {
         packer::EncodeImageBlock(packer::Picture(16500, 1), packer::ImageFormat::raw);
     int id = GR_Texture_CreateFromEncoded(block.data(), block.size(), "picture");
     testing::internal::CaptureStdout();
-    for (int i = 0; i < 3; i++)
+    for (int i = 0; i < 3; ++i)
         TextureD3D_Prefetch(GR_Texture_GetTexture(id));
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "Attempting to create a texture of size 16500 x 1 in SetupD3DTexture, this is bigger than the "
@@ -152,7 +152,7 @@ TEST_F(Textures, FlushingAllKeepsWhatIsNowhereElse) {
     GR_Surface_SetTarget(0, surface);
     GR_Draw_Clear(0xFF112233);
     auto drawWithoutTexture = [] {
-        GR_Draw_PrimitiveBegin(pointList, -1);
+        GR_Draw_PrimitiveBegin(POINT_LIST, -1);
         GR_Draw_Vertex(1, 1);
         GR_Draw_PrimitiveEnd();
         VertexBuilder_Flush();
@@ -214,7 +214,7 @@ TEST_F(Textures, DamagedRecordsLeaveEmptySlots) {
         writer.Offset(entry);
         writer.UInt32(0x7FFFFFFF);
         writer.Mark(entry);
-        for (int i = 0; i < 11; i++)
+        for (int i = 0; i < 11; ++i)
             writer.Int16(3); // the last one names the page
     });
     writer.Chunk("TXTR", [&] {
@@ -259,10 +259,10 @@ TEST_F(Textures, GroupsAreFoundByName) {
         writer.List(std::vector<const char*>{"level", "empty"}, [&](const char* name) {
             writer.Text(name);
             std::vector<packer::DataWriter::Place> lists;
-            for (int i = 0; i < 5; i++)
+            for (int i = 0; i < 5; ++i)
                 lists.push_back(writer.OffsetToLater());
             bool full = name[0] == 'l';
-            for (int i = 0; i < 5; i++) {
+            for (int i = 0; i < 5; ++i) {
                 writer.Mark(lists[size_t(i)]);
                 writer.UInt32(full ? 2 : 0);
                 if (!full) continue;
@@ -301,30 +301,30 @@ TEST_F(Textures, GroupsAreFoundByName) {
 // --- the program's own pictures ---------------------------------------------------------------------------
 
 TEST_F(Textures, TheProgramBringsItsOwnPictures) {
-    for (int i = 0; i < BuiltinImageCount; i++) {
+    for (int i = 0; i < BUILTIN_IMAGE_COUNT; ++i) {
         TextureD3D* texture = BuiltinImage_Decode(i);
         ASSERT_NE(texture, nullptr) << i;
-        EXPECT_EQ(texture->width, i == builtinSplash ? 1920 : i == builtinDebugLetters ? 256 : 64) << i;
+        EXPECT_EQ(texture->width, i == BUILTIN_SPLASH ? 1920 : i == BUILTIN_DEBUG_LETTERS ? 256 : 64) << i;
         TextureD3D_Prefetch(texture);
         EXPECT_TRUE(texture->gpu) << i;
         TextureD3D_Free(texture);
     }
-    EXPECT_EQ(BuiltinImage_Decode(BuiltinImageCount), nullptr);
+    EXPECT_EQ(BuiltinImage_Decode(BUILTIN_IMAGE_COUNT), nullptr);
 
     // Every visible character has a picture where the tables say.
     auto hasInk = [](const ImageBlockPixels& page, int x, int y, int width, int height) {
         auto pixels = static_cast<const uint32_t*>(page.pixels);
-        for (int row = y; row < y + height; row++)
-            for (int column = x; column < x + width; column++)
+        for (int row = y; row < y + height; ++row)
+            for (int column = x; column < x + width; ++column)
                 if (pixels[row * page.width + column] >> 24 > 100) return true;
         return false;
     };
-    auto block = BuiltinImage_GetBlock(builtinDebugLetters);
+    auto block = BuiltinImage_GetBlock(BUILTIN_DEBUG_LETTERS);
     ImageBlockPixels letters = ImageBlock_Decode(block.data(), uint32_t(block.size()), false);
     BuiltinFontPage font = BuiltinImage_GetFontPage();
     ImageBlockPixels page = ImageBlock_Decode(font.block.data(), uint32_t(font.block.size()), false);
     ASSERT_EQ(font.glyphs.size(), 96);
-    for (int character = 33; character < 127; character++) {
+    for (int character = 33; character < 127; ++character) {
         DebugGlyph glyph = BuiltinImage_GetDebugGlyph(character);
         EXPECT_TRUE(hasInk(letters, glyph.x, glyph.y, glyph.width, glyph.height)) << char(character);
         const BuiltinFontGlyph& letter = font.glyphs[size_t(character - 32)];

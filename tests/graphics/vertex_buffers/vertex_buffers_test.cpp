@@ -23,7 +23,7 @@ Value MakeFormat(std::initializer_list<std::string> elements) {
 // With position and colour; x counts the vertices.
 void Fill(const Value& buffer, const Value& format, int count) {
     Call("vertex_begin", {buffer, format});
-    for (int i = 0; i < count; i++) {
+    for (int i = 0; i < count; ++i) {
         Call("vertex_position", {buffer, i, 0});
         Call("vertex_colour", {buffer, 0x0000FF, 0.5});
     }
@@ -76,7 +76,7 @@ TEST_F(VertexBuffers, BothKindsOfWritersGiveTheSameBytes) {
         Code_SetReleaseMode(validating);
         const Value small = Call("vertex_create_buffer_ext", {1});
         Call("vertex_begin", {small, format});
-        for (int i = 0; i < 50; i++) {
+        for (int i = 0; i < 50; ++i) {
             Call("vertex_position", {small, 1, 2});
             Call("vertex_colour", {small, 0x112233, 7});
             Call("vertex_normal", {small, 3, 4, 5});
@@ -115,13 +115,13 @@ TEST_F(VertexBuffers, NothingIsReadOrWrittenBeyondTheData) {
         Call("vertex_begin", {buffer, wide});
         Call("vertex_end", {buffer});
         Call("vertex_begin", {buffer, narrow});
-        for (int i = 0; i < 9000; i++)
+        for (int i = 0; i < 9000; ++i)
             Call("vertex_argb", {buffer, i});
         EXPECT_EQ(Submit(1), Counts{1000});
     }
     const Value small = Call("vertex_create_buffer_ext", {260});
     Call("vertex_begin", {small, narrow});
-    for (int i = 0; i < 100; i++)
+    for (int i = 0; i < 100; ++i)
         Call("vertex_float4", {small, 1, 2, 3, 4});
     EXPECT_GE(Call("vertex_get_buffer_size", {small}).real, 1600);
     Check({{"vertex_position", {99, 1, 2}, "undefined"},
@@ -189,21 +189,21 @@ TEST_F(VertexBuffers, MisuseIsAnError) {
 }
 
 TEST_F(VertexBuffers, VerticesGoThroughByteBuffersUnchanged) {
-    constexpr int Fixed = 0, Grow = 1, Wrap = 2, Float = 8;
+    constexpr int FIXED = 0, GROW = 1, WRAP = 2, FLOAT = 8;
     Fill(buffer, plain, 5);
-    const Value all = Call("buffer_create_from_vertex_buffer", {buffer, Wrap, 1});
-    const Value tail = Call("buffer_create_from_vertex_buffer_ext", {buffer, Fixed, 1, 3, 100});
-    const Value growing = Call("buffer_create", {1, Grow, 1});
+    const Value all = Call("buffer_create_from_vertex_buffer", {buffer, WRAP, 1});
+    const Value tail = Call("buffer_create_from_vertex_buffer_ext", {buffer, FIXED, 1, 3, 100});
+    const Value growing = Call("buffer_create", {1, GROW, 1});
     const Value around = Call("vertex_create_buffer_from_buffer_ext", {all, plain, 48, 3}); // 4, 0, 1
     const std::string copying = "error: buffer_copy_from_vertex_buffer: ",
                       making = "error: vertex_create_buffer_from_buffer_ext: ";
     Check({
         {"buffer_get_size", {tail}, "24"},
-        {"buffer_peek", {tail, 12, Float}, "4"},
+        {"buffer_peek", {tail, 12, FLOAT}, "4"},
         {"vertex_get_number", {Call("vertex_create_buffer_from_buffer", {all, plain})}, "5"},
         {"buffer_copy_from_vertex_buffer", {around, 0, 3, growing, 4}, "undefined"},
-        {"buffer_peek", {growing, 4, Float}, "4"},
-        {"buffer_peek", {growing, 28, Float}, "1"},
+        {"buffer_peek", {growing, 4, FLOAT}, "4"},
+        {"buffer_peek", {growing, 28, FLOAT}, "1"},
         {"buffer_copy_from_vertex_buffer",
          {buffer, 5, 1, growing, 0},
          copying + "Specified start vertex out of range."},
@@ -237,7 +237,7 @@ TEST(VertexBufferPictures, ChangingAndFrozenBuffersDraw) {
     const std::array<float, 4> uvs = game.SpriteCorners();
     auto fill = [&](int left, int slant, int colour) {
         Call("vertex_begin", {buffer, format});
-        for (int corner = 0; corner < 4; corner++) {
+        for (int corner = 0; corner < 4; ++corner) {
             const int right = corner % 2, low = corner / 2;
             Call("vertex_position", {buffer, left + 32 * right + slant * low, 32 * low});
             Call("vertex_colour", {buffer, low ? colour : 0xFFFFFF, 1});

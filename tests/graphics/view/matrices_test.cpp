@@ -20,9 +20,9 @@ template<typename... Arguments> std::string Error(const char* name, const Argume
     return ErrorOf(Matrix_Builtins(), name, given...);
 }
 
-const std::vector<double> Identity = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-const std::vector<double> Moved = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 20, 30, 1};
-const std::vector<double> Doubled = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1};
+const std::vector<double> IDENTITY = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+const std::vector<double> MOVED = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 10, 20, 30, 1};
+const std::vector<double> DOUBLED = {2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1};
 
 class Matrices : public RecordedDrawing {};
 
@@ -32,28 +32,28 @@ TEST_F(Matrices, BuildTransformsAndProjections) {
     };
     EXPECT_THAT(Call("matrix_build", Real(10), Real(20), Real(30), Real(0), Real(0), Real(0), Real(1),
                      Real(1), Real(1)),
-                near(Moved));
+                near(MOVED));
     EXPECT_THAT(Call("matrix_build", Real(0), Real(0), Real(0), Real(0), Real(0), Real(90), Real(1), Real(1),
                      Real(1)),
                 near({0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}));
     EXPECT_THAT(Call("matrix_build", Real(0), Real(0), Real(0), Real(90), Real(0), Real(0), Real(1), Real(2),
                      Real(3)),
                 near({1, 0, 0, 0, 0, 0, -3, 0, 0, 2, 0, 0, 0, 0, 0, 1}));
-    EXPECT_THAT(Call("matrix_build_projection_ortho", Real(4), Real(8), Real(5), Real(5)), near(Identity));
+    EXPECT_THAT(Call("matrix_build_projection_ortho", Real(4), Real(8), Real(5), Real(5)), near(IDENTITY));
     EXPECT_THAT(Call("matrix_build_projection_perspective_fov", Real(90), Real(2), Real(1), Real(3)),
                 near({0.5, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1.5, 1, 0, 0, -1.5, 0}));
     // Looking from x = 5 back at the origin, with y up: z runs towards the target, x to the right.
     EXPECT_THAT(Call("matrix_build_lookat", Real(5), Real(0), Real(0), Real(0), Real(0), Real(0), Real(0),
                      Real(1), Real(0)),
                 near({0, 0, -1, 0, 0, 1, 0, 0, 1, 0, 0, 0, 0, 0, 5, 1}));
-    EXPECT_THAT(Call("matrix_multiply", ArrayOf(Moved), ArrayOf(Doubled)),
+    EXPECT_THAT(Call("matrix_multiply", ArrayOf(MOVED), ArrayOf(DOUBLED)),
                 near({2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 20, 40, 60, 1}));
-    EXPECT_THAT(Call("matrix_transform_vertex", ArrayOf(Moved), Real(1), Real(2), Real(3)),
+    EXPECT_THAT(Call("matrix_transform_vertex", ArrayOf(MOVED), Real(1), Real(2), Real(3)),
                 near({11, 22, 33}));
 }
 
 TEST_F(Matrices, InverseUndoesAndRefusesTheFlat) {
-    Matrix turned, moved = IdentityMatrix, inverse;
+    Matrix turned, moved = IDENTITY_MATRIX, inverse;
     Matrix_BuildRotationZ(turned, 30);
     moved[12] = 7;
     moved[14] = -3;
@@ -62,16 +62,16 @@ TEST_F(Matrices, InverseUndoesAndRefusesTheFlat) {
     Matrix_Multiply(moved, moved, inverse);
     ASSERT_TRUE(Matrix_Inverse(inverse, moved));
     Matrix_Multiply(inverse, inverse, moved);
-    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IdentityMatrix));
+    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IDENTITY_MATRIX));
     Matrix flat{};
     EXPECT_FALSE(Matrix_Inverse(inverse, flat));
-    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IdentityMatrix));
+    EXPECT_THAT(inverse, Pointwise(FloatNear(1e-5f), IDENTITY_MATRIX));
 }
 
 TEST_F(Matrices, ReachTheShadersWithTheNextDraw) {
     GR_Draw_Point(1, 1);
-    CallBuiltin(Matrix_Builtins(), "matrix_set", Real(2), ArrayOf(Moved));
-    EXPECT_THAT(Call("matrix_get", Real(2)), ElementsAreArray(Moved));
+    CallBuiltin(Matrix_Builtins(), "matrix_set", Real(2), ArrayOf(MOVED));
+    EXPECT_THAT(Call("matrix_get", Real(2)), ElementsAreArray(MOVED));
     GR_Draw_Point(1, 1);
     EXPECT_EQ(TakeDraws().size(), 2u) << "what was drawn before keeps its place";
 
@@ -87,29 +87,29 @@ TEST_F(Matrices, ReachTheShadersWithTheNextDraw) {
 
 TEST_F(Matrices, StackHoldsFiftyAndStaysAsItWasAfterARefusal) {
     MatrixStack_Clear();
-    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(Moved));
-    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(Doubled));
+    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(MOVED));
+    CallBuiltin(Matrix_Builtins(), "matrix_stack_push", ArrayOf(DOUBLED));
     EXPECT_THAT(Call("matrix_stack_top"), ElementsAre(2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 2, 0, 10, 20, 30, 1));
     EXPECT_EQ(Error("matrix_stack_push", Real(1)), "matrix_stack_push() - argument must be matrix");
     EXPECT_EQ(Error("matrix_stack_push", ArrayOf({1, 2})), "matrix_stack_push() - matrix not valid");
     CallBuiltin(Matrix_Builtins(), "matrix_stack_pop");
-    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(Moved));
+    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(MOVED));
 
-    for (int i = 1; i < 50; i++)
+    for (int i = 1; i < 50; ++i)
         CallBuiltin(Matrix_Builtins(), "matrix_stack_push");
     EXPECT_EQ(Error("matrix_stack_push"), "matrix_stack_push() - stack is full");
-    for (int i = 0; i < 52; i++)
+    for (int i = 0; i < 52; ++i)
         CallBuiltin(Matrix_Builtins(), "matrix_stack_pop");
-    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(Identity));
+    EXPECT_THAT(Call("matrix_stack_top"), ElementsAreArray(IDENTITY));
     EXPECT_EQ(CallBuiltin(Matrix_Builtins(), "matrix_stack_is_empty").real, 1);
 }
 
 TEST_F(Matrices, RefuseWhatIsNoMatrix) {
     EXPECT_EQ(Error("matrix_get", Real(3)), "Illegal matrix type");
-    EXPECT_EQ(Error("matrix_set", Real(-1), ArrayOf(Moved)), "Illegal matrix type");
+    EXPECT_EQ(Error("matrix_set", Real(-1), ArrayOf(MOVED)), "Illegal matrix type");
     EXPECT_EQ(Error("matrix_set", Real(0), Real(4)), "Illegal argument type, expecting matrix");
     EXPECT_EQ(Error("matrix_set", Real(0), ArrayOf({4})), "Illegal matrix");
-    EXPECT_EQ(Error("matrix_multiply", ArrayOf(Moved)), "Illegal argument count expected 2 got 1");
+    EXPECT_EQ(Error("matrix_multiply", ArrayOf(MOVED)), "Illegal argument count expected 2 got 1");
     EXPECT_EQ(Error("matrix_transform_vertex", ArrayOf({1}), Real(0), Real(0), Real(0)), "Illegal matrix");
     EXPECT_EQ(Error("matrix_build_projection_perspective", Real(0), Real(1), Real(1), Real(2)),
               "matrix_build_projection_perspective() - can't have width or height of zero");

@@ -17,7 +17,7 @@ namespace {
 
 using Bytes = std::vector<uint8_t>;
 using testing::HasSubstr;
-constexpr int Size = 16;
+constexpr int SIZE = 16;
 
 Bytes Assemble(const std::string& listing) { return packer::AssembleStage(listing).container; }
 
@@ -52,7 +52,7 @@ std::string TranslateWithOtherTools(const Bytes& container, GpuStage stage) {
 }
 
 // A quad in perspective over the whole target.
-const std::string PlainVertexStage = R"(vs_4_0
+const std::string PLAIN_VERTEX_STAGE = R"(vs_4_0
     dcl_input v0.xyzw, POSITION0
     dcl_output_siv o0.xyzw, position
     dcl_output o1.xyzw
@@ -97,17 +97,17 @@ enum class Numbers { reals, positive, fractions, integers, small };
 class Dxbc : public testing::Test {
   protected:
     void SetUp() override {
-        ASSERT_TRUE(device->Open(window.window, Size, Size));
-        target = device->CreateTexture({.width = Size, .height = Size, .target = true});
-        second = device->CreateTexture({.width = Size, .height = Size, .target = true});
+        ASSERT_TRUE(device->Open(window.window, SIZE, SIZE));
+        target = device->CreateTexture({.width = SIZE, .height = SIZE, .target = true});
+        second = device->CreateTexture({.width = SIZE, .height = SIZE, .target = true});
         const GpuTexture depth = device->CreateTexture(
-            {.width = Size, .height = Size, .format = GpuFormat::depth24Stencil8, .target = true});
+            {.width = SIZE, .height = SIZE, .format = GpuFormat::depth24Stencil8, .target = true});
         device->SetTargets({.colour = {target, second}, .depth = depth});
         device->SetDepthStencilState({.depthTest = true});
 
         const GpuTexture picture = device->CreateTexture({.width = 16, .height = 8, .levels = 3});
         std::vector<uint32_t> texels(16 * 8);
-        for (int level = 0; level < 3; level++) {
+        for (int level = 0; level < 3; ++level) {
             std::ranges::generate(texels, [&] { return NextBits(); });
             device->WriteTexture(picture, level, {0, 0, 16 >> level, 8 >> level}, texels.data(), 64 >> level);
         }
@@ -157,18 +157,18 @@ class Dxbc : public testing::Test {
         device->ClearColour(0, {1, 0, 1, 1});
         device->ClearColour(1, {1, 0, 1, 1});
         device->ClearDepthStencil(0.75f, 0);
-        device->Draw(GpuTopology::triangleStrip, 4);
-        Picture picture(Size, 2 * Size);
-        device->ReadTexture(target, {0, 0, Size, Size}, &picture.At(0, 0), Size * 4);
+        device->Draw(GpuTopology::TRIANGLE_STRIP, 4);
+        Picture picture(SIZE, 2 * SIZE);
+        device->ReadTexture(target, {0, 0, SIZE, SIZE}, &picture.At(0, 0), SIZE * 4);
         if (pixel.find("location = 1) out") != std::string::npos)
-            device->ReadTexture(second, {0, 0, Size, Size}, &picture.At(0, Size), Size * 4);
+            device->ReadTexture(second, {0, 0, SIZE, SIZE}, &picture.At(0, SIZE), SIZE * 4);
         return picture;
     }
-    Picture DrawOurs(const std::string& pixel, const std::string& vertex = PlainVertexStage) {
+    Picture DrawOurs(const std::string& pixel, const std::string& vertex = PLAIN_VERTEX_STAGE) {
         return Draw(Translate(Assemble(vertex), GpuStage::vertex),
                     Translate(Assemble(pixel), GpuStage::pixel));
     }
-    void ExpectBothAgree(const std::string& pixel, const std::string& vertex = PlainVertexStage,
+    void ExpectBothAgree(const std::string& pixel, const std::string& vertex = PLAIN_VERTEX_STAGE,
                          int tolerance = 0) {
         static std::map<std::string, std::string> vertexStages;
         if (!vertexStages.contains(vertex))
@@ -176,16 +176,16 @@ class Dxbc : public testing::Test {
         const Picture ours = DrawOurs(pixel, vertex);
         const Picture theirs =
             Draw(vertexStages[vertex], TranslateWithOtherTools(Assemble(pixel), GpuStage::pixel));
-        EXPECT_GT(std::count_if(&ours.pixels[0], &ours.pixels[Size * Size],
+        EXPECT_GT(std::count_if(&ours.pixels[0], &ours.pixels[SIZE * SIZE],
                                 [&](uint32_t one) { return one != ours.pixels[0]; }),
                   0)
             << "the stage shows nothing";
-        for (size_t i = 0; i < ours.pixels.size(); i++)
+        for (size_t i = 0; i < ours.pixels.size(); ++i)
             ASSERT_LE(Pixel_Distance(ours.pixels[i], theirs.pixels[i]), tolerance)
                 << "pixel " << i << std::hex << ": " << ours.pixels[i] << ", theirs " << theirs.pixels[i];
     }
 
-    OffscreenWindow window{Size, Size};
+    OffscreenWindow window{SIZE, SIZE};
     std::unique_ptr<GpuDevice> device = Gpu_CreateOpenGL();
     GpuTexture target{}, second{};
     GpuBuffer constants{};
@@ -374,7 +374,7 @@ TEST_F(Dxbc, EdgesHaveTheirAnswers) {
     const Picture triangles =
         DrawOurs(Showing("iadd r0.xyzw, v1.xxxx, l(5)", "dcl_input_ps_sgv v1.x, primitive_id"));
     EXPECT_EQ(triangles.At(0, 0), 5);
-    EXPECT_EQ(triangles.At(Size - 1, Size - 1), 6);
+    EXPECT_EQ(triangles.At(SIZE - 1, SIZE - 1), 6);
 
     // The vertices are numbered from the first one drawn, wherever it lies in the buffer; the top row comes
     // first.
@@ -403,7 +403,7 @@ TEST(DxbcRefusals, SayWhatIsWrong) {
         {Showing("loop"), "does not end"},
         {Showing("loop\nendif"), "has not begun"},
         {Showing("add r0.x, r1.x"), "cut short"},
-        {PlainVertexStage, "another kind of stage"},
+        {PLAIN_VERTEX_STAGE, "another kind of stage"},
     };
     for (const auto& [listing, expected] : cases) {
         std::string problem;
@@ -417,7 +417,7 @@ TEST(DxbcRefusals, SayWhatIsWrong) {
     EXPECT_THAT(problem, HasSubstr("no proper name"));
 
     const Bytes whole = Assemble(Showing(""));
-    for (size_t length = 0; length < whole.size(); length++)
+    for (size_t length = 0; length < whole.size(); ++length)
         EXPECT_EQ(Dxbc_Translate(Bytes(whole.data(), whole.data() + length), GpuStage::pixel, problem), "")
             << length;
 }

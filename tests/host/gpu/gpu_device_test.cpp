@@ -6,12 +6,12 @@
 
 namespace {
 
-constexpr int Size = 16;
-constexpr uint32_t White = 0xFFFFFFFF, Red = 0xFF0000FF, Green = 0xFF00FF00, Blue = 0xFFFF0000;
+constexpr int SIZE = 16;
+constexpr uint32_t WHITE = 0xFFFFFFFF, RED = 0xFF0000FF, GREEN = 0xFF00FF00, BLUE = 0xFFFF0000;
 
 struct Vertex {
     float x, y;
-    uint32_t colour = White;
+    uint32_t colour = WHITE;
     float u = 0, v = 0;
     float z = 0;
 };
@@ -30,13 +30,13 @@ class Painter {
                                             {"TEXCOORD", 0, GpuElementType::float2, 0}};
         layout = device.CreateInputLayout(program, elements);
         vertices = device.CreateBuffer(GpuBufferKind::vertex, 4096, true);
-        white = MakeTexture(1, 1, {White});
+        white = MakeTexture(1, 1, {WHITE});
 
         float matrices[48] = {};
         for (int i : {0, 5, 10, 15, 16, 21, 26, 31, 42, 47})
             matrices[i] = 1;
-        matrices[32] = 2.0f / Size;
-        matrices[37] = -2.0f / Size;
+        matrices[32] = 2.0f / SIZE;
+        matrices[37] = -2.0f / SIZE;
         matrices[44] = -1;
         matrices[45] = 1;
         SetConstants(GpuStage::vertex, 0, matrices, sizeof matrices);
@@ -51,14 +51,14 @@ class Painter {
         return texture;
     }
     GpuTexture MakeTarget(int samples = 1) {
-        return device.CreateTexture({.width = Size, .height = Size, .samples = samples, .target = true});
+        return device.CreateTexture({.width = SIZE, .height = SIZE, .samples = samples, .target = true});
     }
 
     // `none` begins a picture in the back buffer.
     void Begin(GpuTexture target, GpuTexture depth = GpuTexture::none) {
         device.SetTargets({.colour = {target}, .depth = depth});
-        device.SetViewport({0, 0, Size, Size});
-        device.SetScissor({0, 0, Size, Size});
+        device.SetViewport({0, 0, SIZE, SIZE});
+        device.SetScissor({0, 0, SIZE, SIZE});
         device.ClearColour(0, {0, 0, 0, 1});
         device.ClearDepthStencil(1, 0);
     }
@@ -83,7 +83,7 @@ class Painter {
     }
     void DrawQuad(float left, float top, float right, float bottom, uint32_t colour,
                   GpuTexture texture = GpuTexture::none, float z = 0) {
-        Draw(GpuTopology::triangleStrip,
+        Draw(GpuTopology::TRIANGLE_STRIP,
              {{left, top, colour, 0, 0, z},
               {right, top, colour, 1, 0, z},
               {left, bottom, colour, 0, 1, z},
@@ -91,8 +91,8 @@ class Painter {
              texture);
     }
     Picture Read(GpuTexture target) {
-        Picture picture(Size, Size);
-        EXPECT_TRUE(device.ReadTexture(target, {0, 0, Size, Size}, picture.pixels.data(), Size * 4));
+        Picture picture(SIZE, SIZE);
+        EXPECT_TRUE(device.ReadTexture(target, {0, 0, SIZE, SIZE}, picture.pixels.data(), SIZE * 4));
         return picture;
     }
 
@@ -118,8 +118,8 @@ class Painter {
 // Dots for black, letters for the plain colours, "?" for all else.
 std::string Letters(const Picture& picture) {
     std::string text;
-    for (int y = 0; y < picture.height; y++) {
-        for (int x = 0; x < picture.width; x++) {
+    for (int y = 0; y < picture.height; ++y) {
+        for (int x = 0; x < picture.width; ++x) {
             uint32_t colour = picture.At(x, y) & 0xFFFFFF;
             text += colour == 0          ? '.'
                     : colour == 0xFFFFFF ? '#'
@@ -135,8 +135,8 @@ std::string Letters(const Picture& picture) {
 
 class GpuDrawing : public testing::Test {
   protected:
-    void SetUp() override { ASSERT_TRUE(device->Open(window.window, Size, Size)); }
-    OffscreenWindow window{Size, Size};
+    void SetUp() override { ASSERT_TRUE(device->Open(window.window, SIZE, SIZE)); }
+    OffscreenWindow window{SIZE, SIZE};
     std::unique_ptr<GpuDevice> device = Gpu_CreateOpenGL();
 };
 
@@ -144,16 +144,16 @@ class GpuDrawing : public testing::Test {
 // stencil lets through, and a half transparent strip over both.
 void PaintScene(Painter& painter) {
     GpuDevice& device = painter.device;
-    GpuTexture corners = painter.MakeTexture(2, 2, {Red, Green, Blue, White});
-    painter.DrawQuad(1, 1, 7, 5, White, corners);
+    GpuTexture corners = painter.MakeTexture(2, 2, {RED, GREEN, BLUE, WHITE});
+    painter.DrawQuad(1, 1, 7, 5, WHITE, corners);
 
     GpuDepthStencilState mark{.stencilTest = true, .pass = GpuStencilAction::replace, .reference = 1};
     device.SetDepthStencilState(mark);
     device.SetBlendState({.writeMask = 0});
-    painter.DrawQuad(8, 8, 16, 12, White);
+    painter.DrawQuad(8, 8, 16, 12, WHITE);
     device.SetDepthStencilState({.stencilTest = true, .stencilCompare = GpuCompare::equal, .reference = 1});
     device.SetBlendState({});
-    painter.Draw(GpuTopology::triangles, {{4, 4, Green}, {16, 4, Green}, {16, 16, Green}});
+    painter.Draw(GpuTopology::triangles, {{4, 4, GREEN}, {16, 4, GREEN}, {16, 16, GREEN}});
     device.SetDepthStencilState({});
 
     device.SetBlendState({.enabled = true,
@@ -169,7 +169,7 @@ TEST_F(GpuDrawing, PutsTheSamePictureIntoATextureAndTheBackBuffer) {
     Painter painter(*device);
     GpuTexture target = painter.MakeTarget();
     GpuTexture depth = device->CreateTexture(
-        {.width = Size, .height = Size, .format = GpuFormat::depth24Stencil8, .target = true});
+        {.width = SIZE, .height = SIZE, .format = GpuFormat::depth24Stencil8, .target = true});
     for (bool backBuffer : {false, true}) {
         painter.Begin(backBuffer ? GpuTexture::none : target, backBuffer ? GpuTexture::none : depth);
         PaintScene(painter);
@@ -196,7 +196,7 @@ TEST_F(GpuDrawing, PutsTheSamePictureIntoATextureAndTheBackBuffer) {
     }
 
     GpuRecorder recorder;
-    ASSERT_TRUE(recorder.Open(nullptr, Size, Size));
+    ASSERT_TRUE(recorder.Open(nullptr, SIZE, SIZE));
     Painter recorded(recorder);
     GpuTexture recordedTarget = recorded.MakeTarget();
     for (GpuTexture into : {recordedTarget, GpuTexture::none}) {
@@ -204,7 +204,7 @@ TEST_F(GpuDrawing, PutsTheSamePictureIntoATextureAndTheBackBuffer) {
         recorded.Begin(into);
         PaintScene(recorded);
         ASSERT_EQ(recorder.draws.size(), 4u);
-        EXPECT_EQ(recorder.draws[0].topology, GpuTopology::triangleStrip);
+        EXPECT_EQ(recorder.draws[0].topology, GpuTopology::TRIANGLE_STRIP);
         EXPECT_EQ(recorder.draws[1].blend.writeMask, 0);
         EXPECT_EQ(recorder.draws[2].depthStencil.stencilCompare, GpuCompare::equal);
         EXPECT_EQ(recorder.draws[2].vertexCount, 3);
@@ -218,12 +218,12 @@ TEST_F(GpuDrawing, PutsTheSamePictureIntoATextureAndTheBackBuffer) {
 TEST_F(GpuDrawing, EdgesThroughPixelCentresBelongToTheUpperLeft) {
     Painter painter(*device);
     GpuTexture target = painter.MakeTarget();
-    GpuTexture rows = painter.MakeTexture(1, 4, {Red, Green, Blue, White});
+    GpuTexture rows = painter.MakeTexture(1, 4, {RED, GREEN, BLUE, WHITE});
     painter.Begin(target);
     painter.Draw(GpuTopology::points, {{1, 1}, {3.5f, 1.5f}});
     painter.Draw(GpuTopology::lines, {{6, 1}, {12, 1}, {14, 1}, {14, 6}});
-    painter.DrawQuad(1.5f, 4.5f, 5.5f, 8.5f, White, rows);
-    painter.Draw(GpuTopology::lineStrip, {{8, 9}, {13, 9}, {13, 14}, {8, 14}, {8, 9}});
+    painter.DrawQuad(1.5f, 4.5f, 5.5f, 8.5f, WHITE, rows);
+    painter.Draw(GpuTopology::LINE_STRIP, {{8, 9}, {13, 9}, {13, 14}, {8, 14}, {8, 9}});
     EXPECT_EQ(Letters(painter.Read(target)), "#.....######....\n"
                                              "...#.........#..\n"
                                              ".............#..\n"
@@ -249,10 +249,10 @@ TEST_F(GpuDrawing, ClockwiseTrianglesAreFrontFaces) {
         painter.Begin(into);
         for (GpuCull cull : {GpuCull::back, GpuCull::front}) {
             device->SetRasterState({.cull = cull});
-            uint32_t colour = cull == GpuCull::back ? Green : Red;
+            uint32_t colour = cull == GpuCull::back ? GREEN : RED;
             painter.Draw(GpuTopology::triangles, {{0, 0, colour}, {4, 0, colour}, {4, 4, colour}});
         }
-        EXPECT_EQ(painter.Read(into).At(3, 1), Green);
+        EXPECT_EQ(painter.Read(into).At(3, 1), GREEN);
         device->SetRasterState({});
     }
 }
@@ -261,72 +261,72 @@ TEST_F(GpuDrawing, DepthRunsFromZeroToOneAndClearsIgnoreMasks) {
     Painter painter(*device);
     GpuTexture target = painter.MakeTarget();
     GpuTexture depth = device->CreateTexture(
-        {.width = Size, .height = Size, .format = GpuFormat::depth24Stencil8, .target = true});
+        {.width = SIZE, .height = SIZE, .format = GpuFormat::depth24Stencil8, .target = true});
     painter.Begin(target, depth);
     device->SetDepthStencilState({.depthTest = true, .depthWrite = true, .depthCompare = GpuCompare::less});
-    painter.DrawQuad(0, 0, 8, 8, Green, GpuTexture::none, 0.25f);
-    painter.DrawQuad(0, 0, 16, 16, Red, GpuTexture::none, 0.5f);
-    painter.DrawQuad(0, 0, 16, 16, Blue, GpuTexture::none, -0.5f); // before the near plane
+    painter.DrawQuad(0, 0, 8, 8, GREEN, GpuTexture::none, 0.25f);
+    painter.DrawQuad(0, 0, 16, 16, RED, GpuTexture::none, 0.5f);
+    painter.DrawQuad(0, 0, 16, 16, BLUE, GpuTexture::none, -0.5f); // before the near plane
     Picture picture = painter.Read(target);
-    EXPECT_EQ(picture.At(2, 2), Green);
-    EXPECT_EQ(picture.At(12, 12), Red);
+    EXPECT_EQ(picture.At(2, 2), GREEN);
+    EXPECT_EQ(picture.At(12, 12), RED);
 
     device->SetDepthStencilState({.depthTest = true, .depthWrite = false, .writeMask = 0});
     device->SetBlendState({.writeMask = 0});
     device->SetScissor({0, 0, 1, 1});
     device->ClearColour(0, {0, 0, 1, 1});
     device->ClearDepthStencil(1, 0);
-    device->SetScissor({0, 0, Size, Size});
+    device->SetScissor({0, 0, SIZE, SIZE});
     device->SetBlendState({});
-    painter.DrawQuad(0, 0, 8, 8, White, GpuTexture::none, 0.9f);
+    painter.DrawQuad(0, 0, 8, 8, WHITE, GpuTexture::none, 0.9f);
     picture = painter.Read(target);
-    EXPECT_EQ(picture.At(2, 2), White);
-    EXPECT_EQ(picture.At(12, 12), Blue);
+    EXPECT_EQ(picture.At(2, 2), WHITE);
+    EXPECT_EQ(picture.At(12, 12), BLUE);
 }
 
 TEST_F(GpuDrawing, SamplesSmoothAndRepeatedTexturesAndTheirLevels) {
     Painter painter(*device);
     GpuTexture target = painter.MakeTarget();
     GpuTexture texture = device->CreateTexture({.width = 2, .height = 1, .levels = 2});
-    const uint32_t halves[] = {0xFF000000, White}, whole[] = {Green};
+    const uint32_t halves[] = {0xFF000000, WHITE}, whole[] = {GREEN};
     device->WriteTexture(texture, 0, {0, 0, 2, 1}, halves, 8);
     device->WriteTexture(texture, 1, {0, 0, 1, 1}, whole, 4);
 
     painter.Begin(target);
     device->SetSamplerState(0, {.clampU = false});
     auto strip = [](float top, float uEnd) {
-        return std::vector<Vertex>{{0, top, White, 0, 0},
-                                   {16, top, White, uEnd, 0},
-                                   {0, top + 2, White, 0, 1},
-                                   {16, top + 2, White, uEnd, 1}};
+        return std::vector<Vertex>{{0, top, WHITE, 0, 0},
+                                   {16, top, WHITE, uEnd, 0},
+                                   {0, top + 2, WHITE, 0, 1},
+                                   {16, top + 2, WHITE, uEnd, 1}};
     };
-    painter.Draw(GpuTopology::triangleStrip, strip(0, 2), texture);
+    painter.Draw(GpuTopology::TRIANGLE_STRIP, strip(0, 2), texture);
     device->SetSamplerState(0, {.linearMin = true, .linearMag = true});
-    painter.Draw(GpuTopology::triangleStrip, strip(2, 1), texture);
+    painter.Draw(GpuTopology::TRIANGLE_STRIP, strip(2, 1), texture);
     device->SetSamplerState(0, {.lowestLod = 1});
-    painter.Draw(GpuTopology::triangleStrip, strip(4, 1), texture);
+    painter.Draw(GpuTopology::TRIANGLE_STRIP, strip(4, 1), texture);
     Picture picture = painter.Read(target);
     EXPECT_EQ(Letters(picture).substr(0, 16), "....####....####");
     int middle = int(picture.At(8, 2) & 255);
     EXPECT_GT(middle, 120);
     EXPECT_LT(middle, 160);
-    EXPECT_EQ(picture.At(8, 4), Green);
+    EXPECT_EQ(picture.At(8, 4), GREEN);
 }
 
 TEST_F(GpuDrawing, CopiesWritesAndReadsPartsOfTextures) {
     Painter painter(*device);
     GpuTexture target = painter.MakeTarget();
     painter.Begin(target);
-    const uint32_t block[] = {Red, Green, 0, Blue, White, 0}; // two pixels a row, three apart
+    const uint32_t block[] = {RED, GREEN, 0, BLUE, WHITE, 0}; // two pixels a row, three apart
     device->WriteTexture(target, 0, {3, 4, 2, 2}, block, 12);
     uint32_t read[4] = {};
     ASSERT_TRUE(device->ReadTexture(target, {3, 4, 2, 2}, read, 8));
-    EXPECT_THAT(read, testing::ElementsAre(Red, Green, Blue, White));
+    EXPECT_THAT(read, testing::ElementsAre(RED, GREEN, BLUE, WHITE));
     EXPECT_FALSE(device->ReadTexture(target, {15, 15, 2, 2}, read, 8));
 
     GpuTexture other = painter.MakeTarget();
     device->Blit(other, {0, 0, 4, 4}, target, {3, 4, 2, 2}, false);
-    device->Blit(GpuTexture::none, {0, 0, Size, Size}, other, {0, 0, Size, Size}, false);
+    device->Blit(GpuTexture::none, {0, 0, SIZE, SIZE}, other, {0, 0, SIZE, SIZE}, false);
     for (GpuTexture place : {other, GpuTexture::none})
         EXPECT_EQ(Letters(painter.Read(place)).substr(0, 17 * 4), "rrgg............\n"
                                                                   "rrgg............\n"
@@ -337,7 +337,7 @@ TEST_F(GpuDrawing, CopiesWritesAndReadsPartsOfTextures) {
     const uint16_t redPixel = 0xF800;
     device->WriteTexture(small, 0, {0, 0, 1, 1}, &redPixel, 2);
     ASSERT_TRUE(device->ReadTexture(small, {0, 0, 1, 1}, read, 4));
-    EXPECT_EQ(read[0], Red);
+    EXPECT_EQ(read[0], RED);
 }
 
 TEST_F(GpuDrawing, ResolvesSmoothEdgesFromMultisampledTargets) {
@@ -346,10 +346,10 @@ TEST_F(GpuDrawing, ResolvesSmoothEdgesFromMultisampledTargets) {
     Painter painter(*device);
     GpuTexture smooth = painter.MakeTarget(4), plain = painter.MakeTarget();
     painter.Begin(smooth);
-    painter.DrawQuad(0, 0, 8.5f, 16, White);
+    painter.DrawQuad(0, 0, 8.5f, 16, WHITE);
     device->ResolveTexture(plain, smooth);
     Picture picture = painter.Read(plain);
-    EXPECT_EQ(picture.At(7, 7), White);
+    EXPECT_EQ(picture.At(7, 7), WHITE);
     EXPECT_EQ(picture.At(9, 7), 0xFF000000);
     EXPECT_LE(Pixel_Distance(picture.At(8, 7), 0xFF808080), 1);
     EXPECT_FALSE(device->SupportsSamples(GpuFormat::rgba8, 3));
@@ -366,9 +366,9 @@ TEST_F(GpuDrawing, DrawsIntoSeveralTargetsAtOnce) {
     GpuTexture first = painter.MakeTarget(), second = painter.MakeTarget();
     painter.Begin(first);
     device->SetTargets({.colour = {first, second}});
-    painter.DrawQuad(0, 0, 16, 16, White);
-    EXPECT_EQ(painter.Read(first).At(5, 5), Red);
-    EXPECT_EQ(painter.Read(second).At(5, 5), Green);
+    painter.DrawQuad(0, 0, 16, 16, WHITE);
+    EXPECT_EQ(painter.Read(first).At(5, 5), RED);
+    EXPECT_EQ(painter.Read(second).At(5, 5), GREEN);
 }
 
 TEST_F(GpuDrawing, TellsWhyAShaderFailsAndRefusesWhatCannotWork) {
@@ -386,14 +386,14 @@ TEST_F(GpuDrawing, TellsWhyAShaderFailsAndRefusesWhatCannotWork) {
 
 TEST(GpuRecorder, PlaysALostDeviceAndNoticesStaleObjects) {
     GpuRecorder recorder;
-    ASSERT_TRUE(recorder.Open(nullptr, Size, Size));
+    ASSERT_TRUE(recorder.Open(nullptr, SIZE, SIZE));
     GpuTexture before = recorder.CreateTexture({.width = 4, .height = 4});
     EXPECT_EQ(recorder.Present(1), GpuResult::ok);
     recorder.LoseDevice();
     EXPECT_EQ(recorder.Present(1), GpuResult::lost);
     EXPECT_EQ(recorder.CreateTexture({.width = 4, .height = 4}), GpuTexture::none);
 
-    ASSERT_TRUE(recorder.Open(nullptr, Size, Size));
+    ASSERT_TRUE(recorder.Open(nullptr, SIZE, SIZE));
     EXPECT_NE(recorder.CreateTexture({.width = 4, .height = 4}), before);
     EXPECT_THAT(recorder.mistakes, testing::IsEmpty());
     recorder.SetTexture(0, before);

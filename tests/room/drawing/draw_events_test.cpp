@@ -145,7 +145,7 @@ TEST_F(DrawEvents, TheApplicationSurfaceComesAndGoes) {
     ApplicationSurface.restoreHeight = 50;
     EXPECT_EQ(Frame(), "2:8.0 3:8.0 1:8.0");
     EXPECT_FALSE(GR_Surface_Exists(first));
-    EXPECT_EQ(ApplicationSurface.surface, NoApplicationSurface);
+    EXPECT_EQ(ApplicationSurface.surface, NO_APPLICATION_SURFACE);
     ApplicationSurface.enabled = true;
     Frame();
     EXPECT_EQ(GR_Surface_GetWidth(ApplicationSurface.surface), 100);

@@ -79,12 +79,12 @@ TEST(SpriteFunctions, ReadFramesFromAPageThatTheGlobalScaleHasShrunk) {
     builder.sprites[0].frames.clear();
     for (uint32_t colour : {RED, GREEN}) {
         packer::Picture& frame = builder.sprites[0].frames.emplace_back(32, 32, 0);
-        for (int y = 8; y < 24; y++)
+        for (int y = 8; y < 24; ++y)
             std::fill_n(&frame.At(8, y), 16, colour);
     }
     builder.sprites[0].trimmed = false;
     ShownGame game(builder);
-    GR_Texture_GetTexture(TexturePage_GetTexture(0))->flags &= ~textureKeepsSize;
+    GR_Texture_GetTexture(TexturePage_GetTexture(0))->flags &= ~TEXTURE_KEEPS_SIZE;
     Call("texture_global_scale", {2});
     GR_Texture_FlushAll(false);
 
@@ -224,7 +224,7 @@ TEST(SpriteFunctions, EditSpritesThatAreInUse) {
                 testing::ElementsAre(0, RED, GREEN, BLUE));
     EXPECT_EQ(shown(), BLUE);
     std::vector<uint32_t> onDevice; // frames that were there and frames that were added
-    for (int frame = 0; frame < 5; frame++) {
+    for (int frame = 0; frame < 5; ++frame) {
         TextureD3D* texture =
             GR_Texture_GetTexture(Texture_FromHandle(Sprite_Get(1)->GetFrameTexture(frame)));
         onDevice.push_back(GR_Texture_ReadPixels(texture, 1, 1, 1, 1)[0]);

@@ -17,7 +17,7 @@ packer::GameBuilder PanelGame() {
         {"............", ".rrrbbcc#yy.", ".rrrbbcc#yy.", ".rrrbbcc#yy.", ".gggmm444gg.", ".gggmm444gg.",
          ".ccc44444cc.", ".ccc4444#cc.", ".###4444###.", ".ooobbcc#mm.", ".ooobbcc#mm.", "............"});
     packer::GameBuilder game;
-    for (int mode = 0; mode < 5; mode++)
+    for (int mode = 0; mode < 5; ++mode)
         game.sprites.push_back(
             {.name = "spr_" + std::to_string(mode),
              .frames = {frame},
@@ -35,7 +35,7 @@ TEST(Panels, AreShownInEveryMode) {
     packer::GameBuilder description = PanelGame();
     std::string code = CallCode("draw_sprite", {"1", "0", "265", "10"});
     packer::Layer sprites{.name = "Sprites"};
-    for (int mode = 0; mode < 5; mode++) {
+    for (int mode = 0; mode < 5; ++mode) {
         code += CallCode("draw_sprite_stretched",
                          {std::to_string(mode), "0", std::to_string(4 + 50 * mode), "4", "44", "35"});
         code += CallCode("draw_sprite_stretched", {"0", "0", std::to_string(150 + 15 * mode), "120",

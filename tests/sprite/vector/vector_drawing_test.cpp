@@ -100,8 +100,8 @@ TEST(VectorSprites, ChangeColoursAndLeaveTheStateAsItWas) {
         VertexBuilder_Flush();
         return std::exchange(recorder->draws, {}).back().As<ColourVertex>();
     };
-    RenderStates.SetRenderState(rsStencilReference, 9);
-    RenderStates.SetSamplerState(0, ssAddressU, 1);
+    RenderStates.SetRenderState(RS_STENCIL_REFERENCE, 9);
+    RenderStates.SetSamplerState(0, SS_ADDRESS_U, 1);
     const auto before = RenderStates.DebugState();
     draw(0);
     PlacedObject& bar = sprite.vector->timeline.frames[1].objects.back();
@@ -110,7 +110,7 @@ TEST(VectorSprites, ChangeColoursAndLeaveTheStateAsItWas) {
     VectorEdges = {true, 0.5f};
     const auto corners = draw(-1);
     EXPECT_EQ(RenderStates.DebugState(), before);
-    EXPECT_EQ(RenderStates.GetSamplerState(0, ssAddressU), 1);
+    EXPECT_EQ(RenderStates.GetSamplerState(0, SS_ADDRESS_U), 1);
     ASSERT_EQ(corners.size(), 4 * 6 + 6u);
     EXPECT_EQ(corners[0].colour, 0xFF7F0028);
     EXPECT_EQ(corners[2].colour, 0x007F0028u) << "the soft edge differs in nothing but its alpha";

@@ -110,7 +110,7 @@ void CodeTable::JoinStreams() {
 void CodeTable::LinkUses(Uses& uses, uint32_t operandBits) {
     for (auto& [name, offsets] : uses) {
         std::ranges::sort(offsets);
-        for (size_t i = 0; i < offsets.size(); i++) {
+        for (size_t i = 0; i < offsets.size(); ++i) {
             const uint32_t distance = i + 1 < offsets.size() ? offsets[i + 1] - offsets[i] : 0;
             SetWord(joined, offsets[i], (WordAt(joined, offsets[i]) & ~operandBits) | distance);
         }

@@ -120,7 +120,7 @@ void GamePacker::WriteHeader() {
         writer.Int64(ALL_FEATURES);
         writer.Zeros(8);
         writer.UInt32(static_cast<uint32_t>(game.rooms.size()));
-        for (size_t room = 0; room < game.rooms.size(); room++)
+        for (size_t room = 0; room < game.rooms.size(); ++room)
             writer.UInt32(static_cast<uint32_t>(room));
         writer.Zeros(40);
         writer.Float(game.speed);

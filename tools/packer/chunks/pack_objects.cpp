@@ -33,7 +33,7 @@ void GamePacker::WriteTimelines() {
                 writer.Int32(moment.step);
                 events.push_back(writer.OffsetToLater());
             }
-            for (size_t i = 0; i < moments.size(); i++) {
+            for (size_t i = 0; i < moments.size(); ++i) {
                 writer.Mark(events[i]);
                 WriteActionList(
                     code.Find("zvl_Timeline_" + timeline.name.text + "_" + std::to_string(moments[i].step),

@@ -65,8 +65,8 @@ Picture SpreadTiles(const Picture& picture, const TileGrid& grid) {
     const int columns = picture.width / grid.width, rows = picture.height / grid.height;
     const int stepX = grid.width + 2 * grid.borderX, stepY = grid.height + 2 * grid.borderY;
     Picture spread(columns * stepX, rows * stepY);
-    for (int y = 0; y < spread.height; y++)
-        for (int x = 0; x < spread.width; x++) {
+    for (int y = 0; y < spread.height; ++y)
+        for (int x = 0; x < spread.width; ++x) {
             const int inTileX = std::clamp(x % stepX - grid.borderX, 0, grid.width - 1);
             const int inTileY = std::clamp(y % stepY - grid.borderY, 0, grid.height - 1);
             spread.At(x, y) = picture.At(x / stepX * grid.width + inTileX, y / stepY * grid.height + inTileY);
@@ -103,10 +103,10 @@ GlyphSheet ArrangeGlyphs(const std::vector<Glyph>& glyphs) {
     }
     constexpr uint32_t CLEAR_WHITE = 0xFFFFFF; // so that edges never darken
     sheet.picture = Picture(width, std::max(1, y + rowHeight), CLEAR_WHITE);
-    for (size_t i = 0; i < glyphs.size(); i++) {
+    for (size_t i = 0; i < glyphs.size(); ++i) {
         const Picture& glyph = glyphs[i].picture;
-        for (int row = 0; row < glyph.height; row++)
-            for (int column = 0; column < glyph.width; column++)
+        for (int row = 0; row < glyph.height; ++row)
+            for (int column = 0; column < glyph.width; ++column)
                 sheet.picture.At(sheet.positions[i].first + column, sheet.positions[i].second + row) =
                     glyph.At(column, row);
     }
@@ -216,9 +216,9 @@ void GamePacker::WriteMasks(const Sprite& sprite) {
     const size_t rowSize = (width + 7) / 8;
     std::vector<std::vector<uint8_t>> masks(sprite.maskPerFrame ? sprite.frames.size() : 1,
                                             std::vector<uint8_t>(rowSize * height));
-    for (size_t frame = 0; frame < sprite.frames.size(); frame++)
-        for (int y = 0; y < height; y++)
-            for (int x = 0; x < width; x++)
+    for (size_t frame = 0; frame < sprite.frames.size(); ++frame)
+        for (int y = 0; y < height; ++y)
+            for (int x = 0; x < width; ++x)
                 if (sprite.frames[frame].Alpha(x, y) > sprite.alphaTolerance)
                     masks[frame % masks.size()][y * rowSize + x / 8] |= 0x80 >> x % 8;
     writer.UInt32(static_cast<uint32_t>(masks.size()));
@@ -256,10 +256,10 @@ void GamePacker::WriteTileGrid(const TileGrid& grid, const Picture& picture) {
 
     // A tile without animation shows itself all the time; a shorter animation starts again.
     std::vector<uint32_t> table(count * framesPerTile);
-    for (size_t i = 0; i < table.size(); i++)
+    for (size_t i = 0; i < table.size(); ++i)
         table[i] = static_cast<uint32_t>(i / framesPerTile);
     for (const auto& [tile, frames] : grid.animations)
-        for (size_t frame = 0; frame < framesPerTile && !frames.empty(); frame++)
+        for (size_t frame = 0; frame < framesPerTile && !frames.empty(); ++frame)
             table[tile * framesPerTile + frame] = frames[frame % frames.size()];
 
     for (int value : {grid.width, grid.height, grid.borderX, grid.borderY, columns,

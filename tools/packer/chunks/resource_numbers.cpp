@@ -25,7 +25,7 @@ std::optional<int> AsNumber(const std::string& text) {
 
 template<class Resource>
 void ResourceNumbers::Add(ResourceKind kind, const std::vector<Resource>& resources) {
-    for (size_t i = 0; i < resources.size(); i++)
+    for (size_t i = 0; i < resources.size(); ++i)
         numbers[static_cast<int>(kind)].try_emplace(resources[i].name.text, static_cast<int>(i));
 }
 
@@ -55,7 +55,7 @@ int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {
 }
 
 int ResourceNumbers::FindAny(const Name& name) const {
-    for (size_t kind = 0; kind < std::size(numbers); kind++)
+    for (size_t kind = 0; kind < std::size(numbers); ++kind)
         if (const auto found = numbers[kind].find(name.text); found != numbers[kind].end())
             return kind == static_cast<size_t>(ResourceKind::script) ? SCRIPT_IDS + found->second
                                                                      : found->second;
@@ -67,7 +67,7 @@ uint32_t ResourceNumbers::FindAssetKey(const Name& name, bool layers) const {
         {"object", 0},    {"sprite", 1}, {"sound", 2}, {"room", 3},     {"background", layers ? 9 : 4},
         {"path", 5},      {"script", 6}, {"font", 7},  {"timeline", 8}, {"shader", 10},
         {"sequence", 11}, {"curve", 12}};
-    for (size_t kind = 0; kind < std::size(numbers); kind++)
+    for (size_t kind = 0; kind < std::size(numbers); ++kind)
         if (numbers[kind].contains(name.text) && types.contains(KIND_NAMES[kind]))
             return types.at(KIND_NAMES[kind]) << 24 | static_cast<uint32_t>(FindAny(name));
     throw PackError(name.Place() + "There is no asset named '" + name.text + "'");

@@ -59,7 +59,7 @@ void TexturePages::WritePages() {
             writer.UInt32(static_cast<uint32_t>(content.size()));
             blocks.push_back(writer.OffsetToLater());
         });
-        for (size_t i = 0; i < contents.size(); i++) {
+        for (size_t i = 0; i < contents.size(); ++i) {
             writer.Align();
             writer.Mark(blocks[i]);
             writer.Bytes(contents[i].data(), contents[i].size());
@@ -122,8 +122,8 @@ bool TexturePages::TryPage(const std::vector<Entry*>& waiting, int side, bool pa
 
 void TexturePages::Draw(const Entry& entry) {
     const Picture& picture = entry.picture;
-    for (int y = -MARGIN; y < picture.height + MARGIN; y++)
-        for (int x = -MARGIN; x < picture.width + MARGIN; x++)
+    for (int y = -MARGIN; y < picture.height + MARGIN; ++y)
+        for (int x = -MARGIN; x < picture.width + MARGIN; ++x)
             pages[entry.page].At(entry.x + x, entry.y + y) =
                 picture.At(std::clamp(x, 0, picture.width - 1), std::clamp(y, 0, picture.height - 1));
 }

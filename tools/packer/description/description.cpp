@@ -297,7 +297,7 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
              const int count = line.AtEnd() ? 1 : line.Int();
              if (count < 1 || picture.width % count != 0)
                  line.Fail("The picture cannot be cut into " + std::to_string(count) + " frames");
-             for (int i = 0; i < count; i++)
+             for (int i = 0; i < count; ++i)
                  sprite.frames.push_back(
                      picture.Part(i * picture.width / count, 0, picture.width / count, picture.height));
          }},

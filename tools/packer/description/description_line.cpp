@@ -33,7 +33,7 @@ std::string DescriptionLine::PeekWord(size_t& end) const {
         end = values.size();
     }
     const std::string word = values.substr(begin, end - begin);
-    if (quoted) end++;
+    if (quoted) ++end;
     return word;
 }
 

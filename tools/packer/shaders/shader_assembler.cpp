@@ -127,7 +127,7 @@ uint32_t Register::Component(size_t place) const {
 
 uint32_t Register::Mask() const {
     uint32_t mask = 0;
-    for (size_t i = 0; i < components.size(); i++)
+    for (size_t i = 0; i < components.size(); ++i)
         mask |= 1u << Component(i);
     return mask;
 }
@@ -138,7 +138,7 @@ uint32_t ComponentBits(const Register& named, bool isResult) {
     if (isResult) return FOUR | named.Mask() << 4;
     if (named.components.size() == 1) return FOUR | SELECTED | named.Component(0) << 4;
     uint32_t bits = FOUR | SWIZZLED;
-    for (size_t i = 0; i < 4; i++)
+    for (size_t i = 0; i < 4; ++i)
         bits |= named.Component(i) << (4 + 2 * i);
     return bits;
 }
@@ -184,7 +184,7 @@ Words Operand(std::string text, bool isResult) {
         words[0] |= EXTENDED;
         words.push_back(MODIFIER | modifiers << 6);
     }
-    for (size_t i = 0; i < named.indices.size(); i++) {
+    for (size_t i = 0; i < named.indices.size(); ++i) {
         const uint32_t form = AddIndex(words, named.indices[i]);
         words[0] |= form << (22 + 3 * i);
     }
@@ -251,7 +251,7 @@ void StageAssembler::AddInstruction(std::string name, const Texts& parts) {
         name.erase(last);
     }
     words[0] |= Opcodes().at(name);
-    for (size_t i = 0; i < parts.size(); i++)
+    for (size_t i = 0; i < parts.size(); ++i)
         Append(words, Operand(parts[i], i < ResultCount(name)));
     Add(words);
 }
@@ -364,7 +364,7 @@ AssembledStage AssembleStage(const Listing& listing) {
     SourceText line("", listing.file, listing.line);
     try {
         for (std::istringstream lines(listing.text); std::getline(lines, line.text);) {
-            line.line++;
+            ++line.line;
             assembler.ReadLine(line.text);
         }
         return assembler.Finish();

@@ -35,7 +35,7 @@ ShaderBytes Signature(const std::vector<SignatureElement>& elements, bool isRead
         for (uint32_t word : {0u, element.index, element.systemValue, element.componentType, element.number,
                               element.mask | (isRead ? element.mask << 8 : 0)})
             chunk.Add(word);
-    for (size_t i = 0; i < elements.size(); i++) {
+    for (size_t i = 0; i < elements.size(); ++i) {
         chunk.PointHere(HEAD + i * ENTRY);
         chunk.AddText(elements[i].semantic);
     }
@@ -81,7 +81,7 @@ std::vector<uint8_t> MakeShaderContainer(const std::vector<SignatureElement>& in
     container.resize(OFFSETS + 4 * std::size(chunks));
     container.Set(VERSION, 1);
     container.Set(COUNT, std::size(chunks));
-    for (size_t i = 0; i < std::size(chunks); i++) {
+    for (size_t i = 0; i < std::size(chunks); ++i) {
         const auto& [tag, contents] = chunks[i];
         container.PointHere(OFFSETS + 4 * i);
         container.Add({tag, tag + 4});
