@@ -4,10 +4,12 @@
 #include <bit>
 #include <cstring>
 #include <map>
+#include <set>
 #include <sstream>
 
 #include "packer/data_writer.h"
 #include "packer/listing_line.h"
+#include "script/variable_order.h"
 #include "vm/instructions.h"
 
 namespace packer {
@@ -70,6 +72,18 @@ constexpr int FLAGS_SHIFT = 13;
 template<class Value> const Value* Find(const Names<Value>& names, const std::string& name) {
     const auto found = names.find(name);
     return found == names.end() ? nullptr : &found->second;
+}
+
+bool IsBuiltInVariable(const std::string& name) {
+    static const std::set<std::string> names = [] {
+        const VariableOrder order = Variable_Order();
+        std::set<std::string> names;
+        for (const auto* variables : {&order.ofInstances, &order.ofTheGame})
+            for (const VariableName& variable : *variables)
+                names.insert(variable.name);
+        return names;
+    }();
+    return names.contains(name);
 }
 
 // "push.i.e" in its parts. The types in front are those of the top of the stack.
@@ -259,6 +273,8 @@ class Assembler {
         } else if (const int* kind = Find(SCOPES, scope)) {
             variable.kind = static_cast<uint32_t>(*kind) & 0xFFFF;
             if (*kind == VMKIND_LOCAL) NoteLocal(variable.name);
+            if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
+                line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
             line.Fail("'" + scope + "' is no scope");
         }

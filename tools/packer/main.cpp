@@ -28,6 +28,7 @@ int main(int argumentCount, char** arguments) {
     }
     try {
         const packer::GameBuilder game = packer::ReadDescription(arguments[1]);
+        if (game.rooms.empty()) throw packer::PackError("A game needs a [room] to begin in");
         const std::filesystem::path dataFile = arguments[2];
         for (const packer::SideFile& file : game.PackSideFiles())
             WriteFile(dataFile.parent_path() / file.name, file.bytes);

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <sstream>
 
 #include "packer/listing_assembler.h"
+#include "packer/listing_line.h"
+#include "runner/registration/function_order.h"
 
 namespace packer {
 
@@ -20,6 +23,17 @@ uint32_t WordAt(const std::vector<uint8_t>& bytes, size_t offset) {
     return word;
 }
 
+bool IsBuiltInFunction(const std::string& name) {
+    static const std::set<std::string> names = [] {
+        std::set<std::string> names;
+        for (const FunctionFamily& family : Function_Order())
+            for (const FunctionName& function : family.names)
+                names.insert(function.name);
+        return names;
+    }();
+    return names.contains(name);
+}
+
 void SetWord(std::vector<uint8_t>& bytes, size_t offset, uint32_t word) {
     std::memcpy(&bytes[offset], &word, sizeof word);
 }
@@ -34,6 +48,10 @@ CodeTable::CodeTable(const GameBuilder& game, DataWriter& writer, const Resource
         Add(code);
     for (const Script& script : game.scripts)
         scripts.insert(script.name.text);
+    for (const Extension& extension : game.extensions)
+        for (const ExtensionFile& file : extension.files)
+            for (const ExtensionFunction& function : file.functions)
+                extensionFunctions.insert(function.name);
 }
 
 // Code calls scripts by the names that their developer gave them.
@@ -45,6 +63,7 @@ int CodeTable::Find(const std::string& name, const Listing& listing) {
     if (!listing.Empty()) {
         if (compiled) throw PackError(listing.Place() + "A compiled game cannot bring listings: " + name);
         Add(AssembleListing(name, listing));
+        places.back() = SourceText("", listing.file, listing.line);
     }
     const auto found = entryNumbers.find(name);
     if (found == entryNumbers.end()) throw PackError(listing.Place() + "There is no code for " + name);
@@ -61,6 +80,7 @@ void CodeTable::Add(AssembledCode code) {
     for (const InnerFunction& function : code.inner)
         addEntry(function, function.offset);
     streams.push_back(std::move(code));
+    places.emplace_back();
 }
 
 void CodeTable::WriteChunks() {
@@ -91,8 +111,28 @@ void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
     });
 }
 
+// A name that nobody knows would fail only when the game comes to it.
+void CodeTable::CheckNames(const AssembledCode& code, const SourceText& place) const {
+    const auto fail = [&](const std::string& name, const std::string& fault) {
+        SourceText found = place;
+        std::istringstream lines(code.source);
+        for (std::string text; std::getline(lines, text);) {
+            ++found.line;
+            for (ListingLine line("", text); !line.AtEnd();)
+                if (line.Word() == name) throw PackError(found.Place() + fault);
+        }
+        throw PackError(code.name + ": " + fault);
+    };
+    for (const NamedOperand& use : code.functions)
+        if (!IsBuiltInFunction(use.name) && !scripts.contains(use.name) && !entryNumbers.contains(use.name) &&
+            !extensionFunctions.contains(use.name))
+            fail(use.name, "There is no function " + use.name);
+}
+
 void CodeTable::JoinStreams() {
-    for (const AssembledCode& code : streams) {
+    for (size_t stream = 0; stream < streams.size(); ++stream) {
+        const AssembledCode& code = streams[stream];
+        CheckNames(code, places[stream]);
         const auto start = static_cast<uint32_t>(joined.size());
         starts.push_back(start);
         joined.insert(joined.end(), code.bytes.begin(), code.bytes.end());

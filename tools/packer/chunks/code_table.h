@@ -42,6 +42,7 @@ class CodeTable {
     void Add(AssembledCode code);
     std::string StoredFunctionName(const std::string& name) const;
     void JoinStreams();
+    void CheckNames(const AssembledCode& code, const SourceText& place) const;
     void LinkUses(Uses& uses, uint32_t operandBits);
     void WriteCode();
     void WriteVariables();
@@ -53,7 +54,9 @@ class CodeTable {
     std::vector<AssembledCode> streams;
     std::vector<Entry> entries;
     std::map<std::string, int> entryNumbers;
-    std::set<std::string> scripts;
+    std::set<std::string> scripts, extensionFunctions;
+    std::vector<SourceText>
+        places; // the line above each stream's listing; none for those that came assembled
 
     std::vector<uint8_t> joined;
     std::vector<uint32_t> starts; // of each stream in `joined`

@@ -162,7 +162,7 @@ Resource& DescriptionReader::Add(std::vector<Resource>& resources, const Name& n
     if (name.Empty()) throw PackError(name.Place() + "The section [" + section + "] needs a name");
     for (const Resource& other : resources)
         if (other.name.text == name.text)
-            throw PackError(name.Place() + "There is a " + section + " " + name.text + " already");
+            throw PackError(name.Place() + "The " + section + " " + name.text + " is there already");
     resources.emplace_back();
     resources.back().name = name;
     return resources.back();
@@ -507,7 +507,11 @@ void DescriptionReader::BeginScript(Script& script) {
 
 void DescriptionReader::BeginRoom(Room& room) {
     keys = {
-        {"size", Pair(room.width, room.height)},
+        {"size",
+         [&](Line& line) {
+             Pair(room.width, room.height)(line);
+             if (room.width < 1 || room.height < 1) line.Fail("A room is at least one pixel wide and high");
+         }},
         {"speed", Value(room.speed)},
         {"caption", Text(room.caption)},
         {"persistent", Value(room.persistent)},
