@@ -122,6 +122,19 @@ TEST(SequenceDrawing, MasksCutTheirSubjectsAlsoWithinEachOther) {
     EXPECT_EQ(RenderStates.DebugState(), statesBefore);
 }
 
+TEST(SequenceDrawing, AMaskLeavesNoHoleForTheNextOne) {
+    packer::GameBuilder game =
+        PictureGame({{.tracks = {Clip({Box(0, 0, 10, 10)}, {Box(0, 0, 40, 10, RED)}),
+                                 Clip({Box(20, 0, 10, 10)}, {Box(0, 0, 40, 10, BLUE)})}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    played.Frames(2);
+    const Picture picture = Seen();
+    EXPECT_EQ(picture.At(5, 5), RED);
+    EXPECT_EQ(picture.At(25, 5), BLUE);
+    EXPECT_EQ(picture.At(15, 5), picture.At(90, 90));
+}
+
 TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
     packer::GameBuilder game = PictureGame(
         {{.tracks = {Sprite("spr_lights", 0, 0), Sprite("spr_lights", 1, 0, {Steady("image_speed", {2})}),
