@@ -135,6 +135,28 @@ TEST(SequenceDrawing, AMaskLeavesNoHoleForTheNextOne) {
     EXPECT_EQ(picture.At(15, 5), picture.At(90, 90));
 }
 
+TEST(SequenceDrawing, AllOfASceneScrollsWithItsLayer) {
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {
+              Box(10, 10, 4, 4), Sprite("spr_flag", 30, 20, {Steady("rotation", {90})}),
+              Sprite("spr_panel", 40, 20, {Steady("scale", {3, 3})}), Text("xo", 10, 40, 50, 14),
+              Grouping({Box(1, 1, 2, 2, GREEN), Steady("position", {10, 60}), Steady("scale", {4, 4})}),
+              Showing(TrackKind::instance, "obj_actor", 0, 60)}}});
+    game.rooms[0].layers[0].sequences = {{.x = 5, .y = 5}};
+    PicturedGame played(game);
+    Call("layer_x", {"Stage", 1}); // which takes the actor to the scene
+    played.Frames(2);
+    const Picture before = Seen();
+    for (const int scroll : {50, 0}) {
+        Call("layer_x", {"Stage", scroll});
+        played.Frames(1);
+        const Picture after = Seen();
+        for (int y = 0; y < 120; ++y)
+            for (int x = 1; x < 100; ++x)
+                ASSERT_EQ(after.At(x + scroll - 1, y), before.At(x, y)) << scroll << ": " << x << ", " << y;
+    }
+}
+
 TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
     packer::GameBuilder game = PictureGame(
         {{.tracks = {Sprite("spr_lights", 0, 0), Sprite("spr_lights", 1, 0, {Steady("image_speed", {2})}),

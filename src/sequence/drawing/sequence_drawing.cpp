@@ -12,6 +12,7 @@
 #include "sequence/drawing/clip_masks.h"
 #include "sequence/playback/nested_keys.h"
 #include "sequence/playback/sequence_instances.h"
+#include "sequence/playback/track_evaluation.h"
 #include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_drawing.h"
 #include "text/text_drawing.h"
@@ -110,8 +111,8 @@ void DrawFramedText(const char* text, const TextFrame& frame) {
 
 class SequencePainter {
   public:
-    SequencePainter(CSequenceInstance& instance, const RoomLayer& layer, const LayerSequenceElement& element)
-        : instance(instance), layerX(layer.x), layerY(layer.y), blend(element.blend), alpha(element.alpha) {}
+    SequencePainter(CSequenceInstance& instance, const LayerSequenceElement& element)
+        : instance(instance), blend(element.blend), alpha(element.alpha) {}
     ~SequencePainter() { UseMatrix(worldBefore); }
     SequencePainter(const SequencePainter&) = delete;
     SequencePainter& operator=(const SequencePainter&) = delete;
@@ -173,9 +174,8 @@ class SequencePainter {
         float frame = ChooseFrame(*sprite, shown, node, key);
         // A skeleton that no instance plays is asked for a time, in seconds.
         if (sprite->skeleton && Skeleton_FrameRate(sprite) > 0) frame /= Skeleton_FrameRate(sprite);
-        SpriteDraw(sprite, frame, float(sprite->xOrigin) * scale.x + layerX,
-                   float(sprite->yOrigin) * scale.y + layerY, scale.x, scale.y, 0, ColourOf(node),
-                   AlphaOf(node));
+        SpriteDraw(sprite, frame, float(sprite->xOrigin) * scale.x, float(sprite->yOrigin) * scale.y, scale.x,
+                   scale.y, 0, ColourOf(node), AlphaOf(node));
     }
 
     // Its origin is in the node's matrix as well.
@@ -247,7 +247,6 @@ class SequencePainter {
     }
 
     CSequenceInstance& instance;
-    const float layerX, layerY;
     const uint32_t blend;
     const float alpha;
     const Matrix worldBefore = GR_GetMatrix(MATRIX_WORLD);
@@ -255,15 +254,13 @@ class SequencePainter {
 
 } // namespace
 
-void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer& layer,
-                               const LayerSequenceElement& element) {
+void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement& element) {
     CSequenceInstance* instance = SequenceInstance_OfElement(&element);
     CSequence* sequence = instance ? Sequence_Get(instance->sequence) : nullptr;
     if (!sequence) return;
-    Matrix world = TrackEvalNode_BuildMatrix(element.x, element.y, element.xscale, element.yscale,
-                                             element.angle, sequence->xorigin, sequence->yorigin);
-    Matrix_Multiply(world, world, GR_GetMatrix(MATRIX_WORLD));
+    Matrix world;
+    Matrix_Multiply(world, SequenceElement_BuildMatrix(element, *sequence), GR_GetMatrix(MATRIX_WORLD));
     const PathStep step = SequenceEvalStack_Push({sequence});
-    SequencePainter(*instance, layer, element)
+    SequencePainter(*instance, element)
         .DrawTracks({*sequence, instance->headPosition}, sequence->tracks, instance->firstNode, world);
 }

@@ -40,9 +40,10 @@ class CSequenceInstance final : public CSequenceBaseClass {
     float headPosition = 0, prevHeadPosition = 0;
     float headDirection = 1, speedScale = 1, volume = 1;
     bool paused = false, finished = false;
-    bool started = false; // its keys have their emitters and instances
-    bool wrapped = false; // in the last step
-    bool ending = false;  // its destroy or clean-up event has begun
+    bool started = false;  // its keys have their emitters and instances
+    bool wrapped = false;  // in the last step
+    bool scrolled = false; // its layer, when it was last evaluated
+    bool ending = false;   // its destroy or clean-up event has begun
     TrackEvalNode* firstNode = nullptr;
     TrackPathMap<EmitterBinding> emitters;
     TrackPathMap<InstanceBinding> instances;

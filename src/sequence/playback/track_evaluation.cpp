@@ -72,11 +72,16 @@ Pose Decompose(const Matrix& world, float rotation) {
     return {pose.angle, pose.scaleX, -pose.scaleY};
 }
 
-// What neither the tracks nor the element have a word on stays the instance's own affair.
+bool IsScrolled(const LayerSequenceElement& element) {
+    return element.layer->x != 0 || element.layer->y != 0;
+}
+
+// What neither the tracks nor the element have a word on stays the instance's own affair. But it scrolls with
+// the layer, also on the way back to where that began.
 void Place(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElement& element,
-           const Matrix& world) {
+           const CSequenceInstance& owner, const Matrix& world) {
     const uint32_t given = node.evaluatedMask | element.changedBits;
-    if ((given & Parameter_Bit(PARAMETER_POSITION)) || element.layer->x != 0 || element.layer->y != 0)
+    if ((given & Parameter_Bit(PARAMETER_POSITION)) || IsScrolled(element) || owner.scrolled)
         bound.SetPosition(world[12], world[13]);
     if (!(given & (Parameter_Bit(PARAMETER_ROTATION) | Parameter_Bit(PARAMETER_SCALE)))) return;
     const Pose pose = Decompose(world, node.rotation);
@@ -257,7 +262,7 @@ class Evaluation {
             if (!bound) return;
             node.instanceID = bound->id;
             bound->Set(INSTANCE_VISIBLE);
-            Place(*bound, node, element, world);
+            Place(*bound, node, element, instance, world);
             Tint(*bound, node, element);
             Animate(*bound, node, playing.sequence);
         });
@@ -272,9 +277,15 @@ class Evaluation {
 void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& sequence,
                                      const LayerSequenceElement& element) {
     const PathStep step = SequenceEvalStack_Push({&sequence});
-    const Matrix world =
-        TrackEvalNode_BuildMatrix(element.x + element.layer->x, element.y + element.layer->y, element.xscale,
-                                  element.yscale, element.angle, sequence.xorigin, sequence.yorigin);
     const Playing playing{sequence, instance.headPosition, instance.prevHeadPosition, instance.headDirection};
-    Evaluation(instance, element).EvaluateTracks(playing, sequence.tracks, nullptr, world, false);
+    Evaluation(instance, element)
+        .EvaluateTracks(playing, sequence.tracks, nullptr, SequenceElement_BuildMatrix(element, sequence),
+                        false);
+    instance.scrolled = IsScrolled(element);
+}
+
+Matrix SequenceElement_BuildMatrix(const LayerSequenceElement& element, const CSequence& sequence) {
+    return TrackEvalNode_BuildMatrix(element.x + element.layer->x, element.y + element.layer->y,
+                                     element.xscale, element.yscale, element.angle, sequence.xorigin,
+                                     sequence.yorigin);
 }
