@@ -428,6 +428,14 @@ TEST(SpriteSequences, FramesLastAsLongAsTheirKeys) {
               "'right'460");
 }
 
+TEST(SpriteSequences, MessagesComeWithTheFramesThatASceneShows) {
+    packer::GameBuilder game = GameWithTimedSprite();
+    game.sequences[0].speed = 30; // half that of the scene
+    PlayedGame played(game);
+    Play("scene");
+    EXPECT_EQ(played.FrameNotes(24), Repeated("left right", 2));
+}
+
 TEST(SpriteSequences, OneThatBouncesSendsEachMessageOnceAPass) {
     PlayedGame played(GameWithTimedSprite(Playback::bounce));
     Call("instance_create_depth", {0, 0, 0, ACTOR});

@@ -31,10 +31,9 @@ struct Shown {
 
 // Frames of the sprite in one frame of the sequence.
 float FrameRateOf(const CSprite& sprite, const CSequence& outer) {
-    if (sprite.sequence) return Sequence_GetSpriteRate(*sprite.sequence, outer);
+    if (sprite.sequence) return Sequence_GetNestedRate(*sprite.sequence, outer);
     if (sprite.playbackSpeed == 0) return 1;
-    return sprite.playbackSpeedType == SPEED_PER_SECOND ? Sequence_InFramesOf(outer, sprite.playbackSpeed)
-                                                        : sprite.playbackSpeed;
+    return Sequence_InFramesOf(outer, sprite.playbackSpeed, sprite.playbackSpeedType == SPEED_PER_SECOND);
 }
 
 float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode& node,
@@ -184,9 +183,7 @@ class SequencePainter {
         const NestedKey key(track, shown.head, shown.sequence.length);
         if (!key.nested) return;
         const PathStep step = SequenceEvalStack_Push({key.keyframe, key.key, key.nested});
-        float rate = Sequence_GetNestedRate(*key.nested, shown.sequence);
-        if (node.setFlags & NODE_IMAGE_SPEED_SET) rate *= node.imagespeed;
-        const float head = Sequence_WrapTime(*key.nested, key.TimeAt(shown.head, key.Span() - 1) * rate);
+        const float head = Sequence_WrapTime(*key.nested, key.NestedTimeAt(shown.head, shown.sequence, node));
         DrawTracks({*key.nested, head}, key.nested->tracks, node.firstChild, world);
     }
 

@@ -39,7 +39,7 @@ void GraphicTrack_QueueSpriteMessages(const Playing& playing, const TrackEvalNod
     if (!Sequence_HasMessages(own) || !own.GetFramesTrack() || sprite.frameCount < 2 ||
         (node.setFlags & NODE_IMAGE_INDEX_SET) || playing.head == playing.previousHead)
         return;
-    const float scale = Sequence_GetSpriteRate(own, own), length = shown.Length();
+    const float scale = Sequence_GetNestedRate(own, playing.sequence), length = shown.Length();
     const auto queue = [&](float from, float to) {
         QueueSpriteMessagesBetween(own, id, from * scale, to * scale);
     };
@@ -111,7 +111,7 @@ void Animate(CInstance& bound, const TrackEvalNode& node, const CSequence& outer
         const CSprite* sprite = Sprite_Get(bound.sprite_index);
         if (sprite && sprite->sequence && node.imageFrames >= 0) {
             const CSequence& own = *sprite->sequence;
-            const float time = node.imageFrames * Sequence_GetSpriteRate(own, outer);
+            const float time = node.imageFrames * Sequence_GetNestedRate(own, outer);
             Sequence_GetSpriteFrame(own, Sequence_WrapTime(own, time), bound.image_index);
         }
     }
@@ -185,12 +185,12 @@ class Evaluation {
         if (node.sequence != key.nested) node.sequence = node.Hold(key.nested);
         if (!key.nested) return;
         const PathStep step = SequenceEvalStack_Push({key.keyframe, key.key, key.nested});
-        const float rate = Sequence_GetNestedRate(*key.nested, playing.sequence), span = key.Span();
+        const auto timeAt = [&](float head) { return key.NestedTimeAt(head, playing.sequence, node); };
         const float direction = playing.previousHead > playing.head ? -1 : 1;
-        SequenceHead head{key.TimeAt(playing.head, span) * rate, direction};
+        SequenceHead head{timeAt(playing.head), direction};
         Sequence_WrapHeadPosition(*key.nested, head);
         // Wrapped like the head, or it would seem to run backwards in every round but the first.
-        const float previous = Sequence_WrapTime(*key.nested, key.TimeAt(playing.previousHead, span) * rate);
+        const float previous = Sequence_WrapTime(*key.nested, timeAt(playing.previousHead));
         EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, &node,
                        world, changed);
     }
