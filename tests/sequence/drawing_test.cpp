@@ -237,6 +237,36 @@ TEST(SequenceDrawing, ANestedSequenceOfAnotherImageSpeedStaysTogether) {
     }
 }
 
+TEST(SequenceDrawing, ATrackHasNothingOfTheLooksOfAnother) {
+    const Track plain = Showing(TrackKind::graphic, "spr_red", 0, 60), gone = Box(20, 0, 8, 8, 0x00FFFFFF);
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {{TrackKind::sequence, "", {{0, 3, {}, "fading"}, {3, 57, {}, "plain"}}}}},
+         {.name = "fading", .tracks = {gone}},
+         {.name = "plain", .tracks = {plain}},
+         {.name = "switched", .tracks = {plain, Box(20, 0, 8, 8, BLUE)}}}); // the box is the first one there
+    game.rooms[0].layers[0].sequences = {{0}, {.sequence = 3, .y = 50}};
+    PicturedGame played(game);
+    played.Frames(5);
+    EXPECT_EQ(Seen().At(0, 0), RED);
+
+    const Value scene = Call("sequence_get", {"switched"}), box = Get(scene, "tracks", 0);
+    const auto look = [&](bool boxed) {
+        played.Frames(1);
+        const Picture picture = Seen();
+        EXPECT_EQ(picture.At(0, 50), RED);
+        EXPECT_EQ(picture.At(24, 54) == BLUE, boxed);
+    };
+    look(true);
+    Set(scene, "event_step", MethodOf([&](const Value&) { Set(box, "enabled", false); }));
+    look(false); // already in the step in which it was evaluated
+    look(false);
+    Set(scene, "event_step", -1);
+    Set(box, "enabled", true);
+    look(true);
+    Set(scene, "tracks", ArrayOf({Get(Call("sequence_get", {"plain"}), "tracks", 0)}));
+    look(false);
+}
+
 TEST(SequenceDrawing, ASkeletonMovesWithTheHead) {
     packer::GameBuilder game = PictureGame({{.tracks = {Sprite("spr_walker", 20, 50)}}});
     game.sprites.push_back(WalkerSprite());

@@ -108,6 +108,27 @@ void DrawFramedText(const char* text, const TextFrame& frame) {
 
 // --- the walk ----------------------------------------------------------------------------------------------
 
+// Gives the tracks of a list their nodes, in their order.
+class NodeWalk {
+  public:
+    NodeWalk(const TrackList& tracks, const TrackEvalNode* first) : tracks(tracks), next(first) {}
+
+    // Null for a track that waits for its first evaluation. But when the head has jumped into another nested
+    // sequence since the last one, its tracks make do with the nodes of the other.
+    const TrackEvalNode* Take(const CSequenceBaseTrack& track) {
+        const TrackEvalNode* node = next;
+        while (node && node->track != &track)
+            node = node->nextSibling;
+        if (!node && next && std::ranges::find(tracks, next->track) == tracks.end()) node = next;
+        if (node) next = node->nextSibling;
+        return node;
+    }
+
+  private:
+    const TrackList& tracks;
+    const TrackEvalNode* next;
+};
+
 class SequencePainter {
   public:
     SequencePainter(CSequenceInstance& instance, const LayerSequenceElement& element)
@@ -116,16 +137,17 @@ class SequencePainter {
     SequencePainter(const SequencePainter&) = delete;
     SequencePainter& operator=(const SequencePainter&) = delete;
 
-    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* node,
+    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* first,
                     const Matrix& world) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
-        for (size_t place = 0; place < tracks.size() && node; ++place) {
+        NodeWalk nodes(tracks, first);
+        for (size_t place = 0; place < tracks.size(); ++place) {
             CSequenceBaseTrack& track = *tracks[place];
             if (!track.TakesNode()) continue;
+            const TrackEvalNode* node = nodes.Take(track);
             const bool isPartOfClip =
                 track.type == TRACK_CLIP_MASK_MASK || track.type == TRACK_CLIP_MASK_SUBJECT;
-            if (track.IsVisible() && !isPartOfClip) DrawTrack(shown, track, *node, world);
-            node = node->nextSibling;
+            if (node && track.IsVisible() && !isPartOfClip) DrawTrack(shown, track, *node, world);
         }
     }
 
@@ -212,13 +234,13 @@ class SequencePainter {
             CSequenceBaseTrack* track = nullptr;
             const TrackEvalNode* node = nullptr;
         } mask, subject;
-        const TrackEvalNode* child = node.firstChild;
+        NodeWalk nodes(track.tracks, node.firstChild);
         for (CSequenceBaseTrack* part : track.tracks) {
-            if (!child || (mask.track && subject.track)) break;
-            if (!part->TakesNode()) continue;
+            if (mask.track && subject.track) break;
+            const TrackEvalNode* child = part->TakesNode() ? nodes.Take(*part) : nullptr;
+            if (!child) continue;
             if (part->type == TRACK_CLIP_MASK_MASK) mask = {part, child};
             if (part->type == TRACK_CLIP_MASK_SUBJECT) subject = {part, child};
-            child = child->nextSibling;
         }
         if (!mask.track || !subject.track) return;
         const auto draw = [&](const Part& part) {

@@ -120,28 +120,52 @@ void Animate(CInstance& bound, const TrackEvalNode& node, const CSequence& outer
 
 // --- the walk ----------------------------------------------------------------------------------------------
 
+// The nodes below one, or the uppermost ones of a playing sequence.
+class NodeRow {
+  public:
+    explicit NodeRow(CSequenceInstance& instance) : holder(&instance), slot(&instance.firstNode) {}
+    explicit NodeRow(TrackEvalNode& parent) : parent(&parent), holder(&parent), slot(&parent.firstChild) {}
+
+    // A track keeps its node when others come or go before it. A newcomer gets a new one, or it would look
+    // like what stood in its place.
+    TrackEvalNode& Take(CSequenceBaseTrack& track) {
+        TrackEvalNode* node = *slot;
+        while (node && node->track != &track)
+            node = node->nextSibling;
+        if (!node) node = Create(track, *slot);
+        *slot = holder->Hold(node);
+        holder = node;
+        slot = &node->nextSibling;
+        return *node;
+    }
+    void End() const { *slot = nullptr; } // what is left belongs to tracks that have gone
+
+  private:
+    TrackEvalNode* Create(CSequenceBaseTrack& track, TrackEvalNode* next) const {
+        auto* node = new TrackEvalNode;
+        node->track = node->Hold(&track);
+        node->parent = node->Hold(parent);
+        node->nextSibling = node->Hold(next);
+        return node;
+    }
+
+    TrackEvalNode* parent = nullptr;
+    CSequenceBaseClass* holder;
+    TrackEvalNode** slot;
+};
+
 class Evaluation {
   public:
     Evaluation(CSequenceInstance& instance, const LayerSequenceElement& element)
         : instance(instance), element(element) {}
 
-    void EvaluateTracks(const Playing& playing, const TrackList& tracks, TrackEvalNode* parent,
-                        const Matrix& world, bool force) {
+    void EvaluateTracks(const Playing& playing, const TrackList& tracks, NodeRow& row, const Matrix& world,
+                        bool force) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
-        CSequenceBaseClass* holder = parent ? static_cast<CSequenceBaseClass*>(parent) : &instance;
-        TrackEvalNode** slot = parent ? &parent->firstChild : &instance.firstNode;
         for (CSequenceBaseTrack* track : tracks) {
             if (!track->TakesNode()) continue;
-            if (!*slot) {
-                *slot = holder->Hold(new TrackEvalNode);
-                (*slot)->parent = (*slot)->Hold(parent);
-            }
-            TrackEvalNode& node = **slot;
-            const bool isNewTrack = node.track != track;
-            if (isNewTrack) node.track = node.Hold(track);
-            EvaluateTrack(playing, node, world, force || isNewTrack || playing.head != node.evaluatedAt);
-            holder = &node;
-            slot = &node.nextSibling;
+            TrackEvalNode& node = row.Take(*track);
+            EvaluateTrack(playing, node, world, force || playing.head != node.evaluatedAt);
         }
     }
 
@@ -164,9 +188,11 @@ class Evaluation {
         Matrix world;
         Matrix_Multiply(world, node.matrix, outerWorld);
         if (track.type == TRACK_AUDIO) AudioTrack_Evaluate(playing, node, world);
-        if (key) SequenceTrack_Evaluate(playing, node, *key, world, changed);
         if (track.type == TRACK_INSTANCE) InstanceTrack_Evaluate(playing, node, world);
-        if (hasChildren) EvaluateTracks(playing, track.tracks, &node, world, changed);
+        NodeRow below(node); // those of a nested sequence come first
+        if (key) SequenceTrack_Evaluate(playing, node, *key, below, world, changed);
+        if (hasChildren) EvaluateTracks(playing, track.tracks, below, world, changed);
+        if (hasChildren || node.sequence) below.End(); // a nested sequence that is over may begin again
     }
 
     void GraphicTrack_Evaluate(const Playing& playing, TrackEvalNode& node, bool changed) const {
@@ -180,7 +206,7 @@ class Evaluation {
     }
 
     void SequenceTrack_Evaluate(const Playing& playing, TrackEvalNode& node, const NestedKey& key,
-                                const Matrix& world, bool changed) {
+                                NodeRow& below, const Matrix& world, bool changed) {
         node.sequenceID = key.nested ? key.nested->index : -1;
         if (node.sequence != key.nested) node.sequence = node.Hold(key.nested);
         if (!key.nested) return;
@@ -191,7 +217,7 @@ class Evaluation {
         Sequence_WrapHeadPosition(*key.nested, head);
         // Wrapped like the head, or it would seem to run backwards in every round but the first.
         const float previous = Sequence_WrapTime(*key.nested, timeAt(playing.previousHead));
-        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, &node,
+        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, below,
                        world, changed);
     }
 
@@ -278,9 +304,10 @@ void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& seq
                                      const LayerSequenceElement& element) {
     const PathStep step = SequenceEvalStack_Push({&sequence});
     const Playing playing{sequence, instance.headPosition, instance.prevHeadPosition, instance.headDirection};
+    NodeRow row(instance);
     Evaluation(instance, element)
-        .EvaluateTracks(playing, sequence.tracks, nullptr, SequenceElement_BuildMatrix(element, sequence),
-                        false);
+        .EvaluateTracks(playing, sequence.tracks, row, SequenceElement_BuildMatrix(element, sequence), false);
+    row.End();
     instance.scrolled = IsScrolled(element);
 }
 
