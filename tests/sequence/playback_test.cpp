@@ -228,6 +228,37 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     EXPECT_EQ(Show(Get(playing, "elementID")), "-1");
 }
 
+TEST(SequenceInstances, AnInstanceOfTheGameIsDrawnOnceWhileItPlaysARoleAndAfterwards) {
+    const Track role = Showing(TrackKind::instance, "obj_actor", 0, 60);
+    packer::GameBuilder game =
+        SequenceGame({{.name = "direct", .length = 4, .tracks = {role}},
+                      {.name = "inner", .tracks = {role}},
+                      {.name = "outer", .tracks = {Showing(TrackKind::sequence, "inner", 2, 4)}},
+                      {.name = "endless", .playback = Playback::loop, .tracks = {role}}});
+    game.objects.push_back({.name = "obj_player", .persistent = true, .events = {{"Draw", Note("player")}}});
+    game.rooms[0].persistent = true;
+    game.rooms.push_back({.name = "next", .layers = {{.name = "Stage"}}});
+    PlayedGame played(game);
+    const Value player = Call("instance_create_layer", {0, 0, "Stage", 3});
+    const CInstance& drawn = *CInstance_FindById(RValue_ToInt32(player));
+    for (const char* scene : {"direct", "outer", "endless"}) {
+        const Value element = Play(scene);
+        Call("sequence_instance_override_object", {StructOf(&InstanceOf(element)), ACTOR, player});
+        std::string controlled;
+        for (int step = 0; step < 8; ++step) {
+            EXPECT_EQ(played.FrameNotes(), "player") << scene << step;
+            controlled += drawn.Has(INSTANCE_IN_SEQUENCE) ? '1' : '0';
+        }
+        EXPECT_EQ(controlled, scene == std::string("direct")  ? "11100000"
+                              : scene == std::string("outer") ? "01111000"
+                                                              : "11111111");
+    }
+    Call("room_goto", {1});
+    played.Frames(1);
+    played.TakeNotes();
+    EXPECT_EQ(played.FrameNotes(), "player"); // the scene rests in the room that was left
+}
+
 packer::GameBuilder SoundingGame() {
     packer::GameBuilder game =
         SequenceGame({{.name = "outer",

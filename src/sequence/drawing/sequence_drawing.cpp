@@ -214,15 +214,18 @@ class SequencePainter {
             KeyAt<CInstanceTrackKey>(Track_GetKeyframeStore(track), shown.head, shown.sequence.length)
                 .keyframe;
         if (!keyframe) return;
-        std::vector<int32_t> ids; // gathered first, as a Draw event may change the keys
+        std::vector<InstanceBinding> bindings; // gathered first, as a Draw event may change the keys
         keyframe->ForEachKey<CInstanceTrackKey>([&](CInstanceTrackKey& key) {
             const PathStep step = SequenceEvalStack_Push({keyframe, &key});
             if (const InstanceBinding* binding = instance.instances.Find(SequenceEvalStack))
-                ids.push_back(binding->instanceID);
+                bindings.push_back(*binding);
         });
-        for (const int32_t id : ids) {
-            CInstance* bound = CInstance_FindById(id);
+        for (const InstanceBinding& binding : bindings) {
+            CInstance* bound = CInstance_FindById(binding.instanceID);
             if (!bound || !bound->object || !Instance_IsDrawable(*bound)) continue;
+            // One of the game's own is drawn by its layer again once it was let go.
+            const bool isFree = !bound->ownerSequence && binding.owned;
+            if (!isFree && bound->ownerSequence != &instance) continue;
             UseMatrix(IDENTITY_MATRIX); // it stands at its own place in the room
             Instance_Draw(bound);
         }

@@ -21,7 +21,8 @@ struct EmitterBinding {
 struct InstanceBinding {
     int32_t objectOverride = -1; // to be made in place of the key's object
     int32_t instanceID = -1;
-    bool owned = false; // made for the sequence, and ends with it
+    bool owned = false;  // made for the sequence, and ends with it
+    bool wanted = false; // by the evaluation that is under way
 };
 
 class CSequenceInstance final : public CSequenceBaseClass {

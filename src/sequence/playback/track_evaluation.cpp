@@ -262,9 +262,10 @@ class Evaluation {
     // Null when the key has no instance.
     CInstance* TakeControl(Keyframe& keyframe, CInstanceTrackKey& key) {
         const PathStep step = SequenceEvalStack_Push({&keyframe, &key});
-        const InstanceBinding* binding = instance.instances.Find(SequenceEvalStack);
+        InstanceBinding* binding = instance.instances.Find(SequenceEvalStack);
         CInstance* bound = binding ? CInstance_FindById(binding->instanceID) : nullptr;
         if (!bound) return nullptr;
+        binding->wanted = true;
         bound->Set(INSTANCE_IN_SEQUENCE);
         bound->ownerSequence = &instance;
         GC_WriteBarrier(bound, &instance);

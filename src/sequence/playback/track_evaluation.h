@@ -8,7 +8,7 @@ class CSequence;
 class CSequenceInstance;
 struct LayerSequenceElement;
 
-// Voices that are to go on are marked as wanted; the caller stops the others.
+// Voices and instances that are to go on are marked as wanted; the caller ends the others.
 void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& sequence,
                                      const LayerSequenceElement& element);
 // Where the element stands in the room, with what its layer has scrolled by.
