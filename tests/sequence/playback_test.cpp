@@ -209,6 +209,9 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     const Value element = Play(0), playing = StructOf(&InstanceOf(element));
     played.Frames(1);
     EXPECT_EQ(Count(ACTOR), 1);
+    Check({{"sequence_instance_override_object",
+            {playing, ACTOR, -4},
+            "error: sequence_instance_override_object() - specified replacement is not valid"}});
     Call("sequence_instance_override_object", {playing, ACTOR, DOUBLE});
     played.Frames(1);
     EXPECT_EQ(std::pair(Count(ACTOR), Count(DOUBLE)), std::pair(0, 1));

@@ -116,10 +116,9 @@ void Complete(CSequenceInstance& instance, const TrackPath& path, int32_t layer)
 }
 
 void Replace(CSequenceInstance& instance, const TrackPath& path, int32_t replacement) {
-    constexpr int32_t FIRST_INSTANCE_ID = 10000;
     const InstanceBinding* known = instance.instances.Find(path);
     const InstanceBinding before = known ? *known : InstanceBinding{};
-    if (replacement >= FIRST_INSTANCE_ID) {
+    if (replacement >= FIRST_REPLACING_INSTANCE) {
         instance.instances.Insert(instance, path, {.instanceID = replacement});
     } else {
         instance.instances.Insert(instance, path, {.objectOverride = replacement, .owned = true});

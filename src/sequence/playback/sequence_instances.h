@@ -61,6 +61,7 @@ void SequenceInstance_Pause(CSequenceInstance& instance);
 void SequenceInstance_Resume(CSequenceInstance& instance);
 void SequenceInstance_Play(CSequenceInstance& instance); // resumes, and rewinds one that has finished
 
+constexpr int32_t FIRST_REPLACING_INSTANCE = 10000; // smaller replacements are objects
 // The keys of `object`, with -3 those of all and with -1 none, get another object or the id of an instance,
 // and what the sequence had made for them is destroyed. The other keys get the instances that they lack, on
 // the layer or with -1 at depth 0.
