@@ -225,6 +225,8 @@ void CRoom::RemoveInstance(CInstance* instance) {
     instance->RemoveFromIdMap();
     instance->Unlink();
     instance->object = object;
+    instance->Set(INSTANCE_IN_SEQUENCE, false); // which stays behind, and would no longer draw it
+    instance->ownerSequence = nullptr;
 }
 
 // The collector frees it once nothing refers to it any more.
