@@ -288,6 +288,7 @@ void Audio_HardStopSound(int32_t soundId) {
 void Audio_StopAll(bool hard) {
     for (CAudioVoice& voice : AudioVoices)
         Audio_StopVoice(voice, hard);
+    OggAudio.StopSyncGroups(hard);
 }
 
 void Audio_ReleaseVoice(CAudioVoice& voice) {

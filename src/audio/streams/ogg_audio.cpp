@@ -77,6 +77,11 @@ int COggAudio::AddToSyncGroup(CSound& sound, int32_t soundId, int index) {
     return group ? group->Add({soundId, sound.Ogg(), sound.gain.value}) : 0;
 }
 
+void COggAudio::StopSyncGroups(bool hard) {
+    for (int index = 0; index < syncGroups.SlotCount(); ++index)
+        if (OggSyncGroup* group = FindSyncGroup(index)) hard ? group->Halt() : group->Stop();
+}
+
 double COggAudio::GetSyncGroupPosition(int index) {
     constexpr int USUAL_RATE = 44100;
     OggSyncGroup* group = FindSyncGroup(index);

@@ -17,6 +17,7 @@ class OggWorker {
     ~OggWorker() = default; // who derives stops the thread first, as it uses their members
 
     int StartThread(const char* name, int priority); // 0, or the system's error
+    bool HasThread() const { return thread.thread.Started(); }
     void StopThread();
     virtual void Step() = 0;
     void Report(const std::string& error); // an empty one is none

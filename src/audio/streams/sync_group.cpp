@@ -28,16 +28,11 @@ OggSyncGroup::OggSyncGroup(int index, bool loop, int capacity)
     alSourcei(source, AL_LOOPING, 0);
     alSourcef(source, AL_PITCH, 1);
     alSourcef(source, AL_GAIN, 0);
-    if (const int error = StartThread("Ogg Sync Thread", THREAD_BELOW_NORMAL)) {
-        OutputConsole.Output("Error %d creating ogg thread\n", error);
-        this->capacity = 0; // so it never has anything to play
-    }
 }
 
 OggSyncGroup::~OggSyncGroup() {
-    StopThread();
+    Halt();
     PrintErrors();
-    StopAndEmpty(source);
     alDeleteSources(1, &source);
     alDeleteBuffers(2, buffers);
 }
@@ -66,6 +61,8 @@ void OggSyncGroup::Play() {
     TakeGains();
     if (status.playing && !paused)
         return Report("OggSyncThread already playing, ignoring new play request\n");
+    const int error = HasThread() ? 0 : StartThread("Ogg Sync Thread", THREAD_BELOW_NORMAL);
+    if (error) return OutputConsole.Output("Error %d creating ogg thread\n", error);
     requests.play = status.playing = true;
     paused = false;
 }
@@ -74,6 +71,12 @@ void OggSyncGroup::Stop() {
     const ScopedLock held(lock);
     requests = {.stop = true};
     status.playing = false;
+}
+
+void OggSyncGroup::Halt() {
+    Stop();
+    StopThread();
+    End();
 }
 
 void OggSyncGroup::SetPaused(bool value) {

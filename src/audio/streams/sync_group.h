@@ -1,6 +1,6 @@
 // Sounds that must stay in step to the sample. The group's thread decodes a chunk of each and sums them
 // before the mixer sees anything, so one source plays them all. They are taken to have the channels and the
-// rate of the first.
+// rate of the first. Only a group that has been started has a thread.
 #pragma once
 
 #include <memory>
@@ -30,6 +30,7 @@ class OggSyncGroup final : public OggWorker {
     void TakeGains();       // from the members' sounds, which the thread must not look at
     void Play();
     void Stop();
+    void Halt(); // waits until it is silent, and until its thread has ended
     void SetPaused(bool paused);
 
     Status GetStatus();
@@ -54,7 +55,7 @@ class OggSyncGroup final : public OggWorker {
     void FollowPause();
 
     const bool loop;
-    size_t capacity;
+    const size_t capacity;
     WZOpenAL::ALname source = 0, buffers[2] = {};
 
     // Under the lock.

@@ -184,6 +184,23 @@ TEST_F(SyncGroups, PauseRefuseAndFail) {
                 HasSubstr("ThreadIndex:(0): failed to open stream file!"));
 }
 
+TEST_F(SyncGroups, StopWithAllSoundsAndKeepNoThreadWhenTheGameBeginsAnew) {
+    const auto threads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    const auto before = threads();
+    const Value group = GroupOf({LOW}, true);
+    for (const char* end : {"audio_stop_all", "game_restart"}) {
+        Call("audio_start_sync_group", {group});
+        ASSERT_TRUE(Reaches(group, AL_PLAYING)) << "also after the last end";
+        Call(end);
+        Frames(1);
+        EXPECT_FALSE(Is("audio_sync_group_is_playing", group)) << end;
+        EXPECT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; })) << end;
+    }
+    EXPECT_TRUE(WaitUntil([&] { return threads() == before; }));
+}
+
 TEST_F(SyncGroups, OutliveTheAudioGroupOfTheirSound) {
     const Samples expected = Reference(LOW_DECODED, 20'000);
     Call("audio_group_load", {1});
