@@ -64,6 +64,7 @@ struct OggDecoder::State {
     OggVorbis_File file{};
     ByteReader memory;
     std::shared_ptr<const void> keeper;
+    int error = 0; // the first one is the last: asked again, the library may divide by zero
 };
 
 OggDecoder::OggDecoder() = default;
@@ -94,24 +95,30 @@ int OggDecoder::Channels() const { return ov_info(&state->file, 0)->channels; }
 int OggDecoder::Rate() const { return static_cast<int>(ov_info(&state->file, 0)->rate); }
 int64_t OggDecoder::Length() const { return ov_pcm_total(&state->file, -1); }
 int64_t OggDecoder::Position() const { return ov_pcm_tell(&state->file); }
-int OggDecoder::Seek(int64_t frame) { return ov_pcm_seek(&state->file, frame); }
+
+int OggDecoder::Seek(int64_t frame) {
+    if (!state->error) state->error = ov_pcm_seek(&state->file, frame);
+    return state->error;
+}
 
 size_t OggDecoder::Read(std::span<int16_t> samples, bool loop, std::string& fault) {
     size_t done = 0;
     bool justRewound = false; // a sound without samples would go round for ever
-    while (done < samples.size()) {
+    while (done < samples.size() && !state->error) {
         const std::span<int16_t> rest = samples.subspan(done);
         int link = 0;
         const long bytes = ov_read(&state->file, reinterpret_cast<char*>(rest.data()),
                                    static_cast<int>(rest.size_bytes()), &link);
-        if (bytes < 0) fault = "ov_read error: " + std::to_string(bytes) + "\n";
-        if (bytes < 0 || (bytes == 0 && (!loop || justRewound))) break;
-        done += bytes / sizeof(int16_t);
-        justRewound = bytes == 0;
-        if (const int error = justRewound ? ov_raw_seek(&state->file, 0) : 0) {
-            fault = "ov_raw_seek error " + std::to_string(error) + "\n";
+        if (bytes < 0) {
+            fault = "ov_read error: " + std::to_string(bytes) + "\n";
+            state->error = static_cast<int>(bytes);
             break;
         }
+        if (bytes == 0 && (!loop || justRewound)) break;
+        done += bytes / sizeof(int16_t);
+        justRewound = bytes == 0;
+        if (justRewound) state->error = ov_raw_seek(&state->file, 0);
+        if (state->error) fault = "ov_raw_seek error " + std::to_string(state->error) + "\n";
     }
     return done;
 }

@@ -32,7 +32,7 @@ class OggDecoder {
     void Close();
     bool IsOpen() const { return state != nullptr; }
 
-    // --- while it is open; positions and lengths count frames ---
+    // --- while it is open; positions and lengths count frames. After an error nothing more can be had ---
     int Channels() const;
     int Rate() const;
     int32_t Format() const {

@@ -5,6 +5,7 @@
 #include "audio/sound_game.h"
 #include "audio/voices.h"
 #include "debug/audio_overlay.h"
+#include "support/ogg_pages.h"
 
 using namespace WZOpenAL;
 using testing::HasSubstr;
@@ -110,6 +111,24 @@ TEST_F(Streams, HaveAThreadForEveryVoice) {
     for (const CAudioVoice& voice : AudioVoices)
         EXPECT_TRUE(WaitUntil([&] { return alGetSourcei(voice.source, AL_SOURCE_STATE) == AL_PLAYING; }));
     EXPECT_TRUE(WaitUntil([&] { return Hear(BLOCK), !Is("audio_is_playing", STEREO); }));
+}
+
+TEST(Decoder, IsNotAskedAgainOnceCodeBooksHaveProvedDamaged) {
+    const std::vector<uint8_t> whole = ReadData("low.ogg");
+    int refused = 0;
+    for (size_t place = 100; place < 2600; place += 5) {
+        std::vector<uint8_t> damaged = whole;
+        damaged[place] ^= 1;
+        MendChecksums(damaged);
+        OggDecoder decoder;
+        int16_t samples[100];
+        std::string fault;
+        if (decoder.Open({.bytes = damaged}) != 0 || decoder.Read(samples, false, fault) > 0) continue;
+        ++refused;
+        EXPECT_NE(decoder.Seek(12'000), 0);
+        EXPECT_EQ(decoder.Read(samples, true, fault), 0);
+    }
+    EXPECT_GT(refused, 50);
 }
 
 class SyncGroups : public SoundGame {
