@@ -6,7 +6,6 @@
 #include "audio/audio.h"
 #include "audio/mixer/al_context.h"
 #include "core/consoles.h"
-#include "core/time/timing.h"
 
 using namespace WZOpenAL;
 
@@ -34,8 +33,7 @@ struct SOggChannel {
     bool underWay = false; // the source has the sound from `startTime` on
     float startTime = 0;
     int32_t listenerMask = 1;
-    int64_t refillCount = 0;
-    int framesPerBuffer = 0, rate = 1;
+    int rate = 1;
 
     // The thread's own.
     OggDecoder decoder;
@@ -57,14 +55,7 @@ OggStreamThread::~OggStreamThread() {
 bool OggStreamThread::Start() {
     const int error = StartThread("OggThread", THREAD_TIME_CRITICAL);
     if (error) OutputConsole.Output("Error %d creating ogg thread, swapping to main thread polling\n", error);
-    return hasThread = error == 0;
-}
-
-void OggStreamThread::Poll() {
-    constexpr int64_t PERIOD = 15'000;
-    if (hasThread || (lastPoll && Timing_Time() - *lastPoll <= PERIOD)) return;
-    lastPoll = Timing_Time();
-    Step();
+    return error == 0;
 }
 
 // --- requests ---
@@ -123,12 +114,9 @@ bool OggStreamThread::IsPaused(int number) {
 
 double OggStreamThread::Position(int number) {
     const ScopedLock held(lock);
-    const LockedContext noMixing;
     const SOggChannel& channel = *channels[number];
     if (!channel.underWay) return channel.startTime;
-    const int64_t buffers = channel.refillCount + alGetSourcei(channel.source, AL_BUFFERS_PROCESSED);
-    const int64_t frames = buffers * channel.framesPerBuffer + alGetSourcei(channel.source, AL_SAMPLE_OFFSET);
-    return channel.startTime + static_cast<double>(frames) / channel.rate;
+    return channel.startTime + static_cast<double>(alGetFramesPlayed(channel.source)) / channel.rate;
 }
 
 // --- the thread ---
@@ -189,8 +177,6 @@ void OggStreamThread::Begin(SOggChannel& channel, float seconds) {
     FillBuffer(channel, channel.buffers[1]);
 
     const ScopedLock held(lock);
-    channel.refillCount = 0;
-    channel.framesPerBuffer = OGG_CHUNK_SAMPLES / channel.decoder.Channels();
     channel.rate = channel.decoder.Rate();
     StartSource(channel);
 }
@@ -214,10 +200,7 @@ bool OggStreamThread::FillBuffer(SOggChannel& channel, ALname buffer) {
 void OggStreamThread::Refill(SOggChannel& channel) {
     for (int count = alGetSourcei(channel.source, AL_BUFFERS_PROCESSED); count > 0; --count) {
         ALname buffer = 0;
-        ScopedLock held(lock); // whoever asks for the position finds the buffer either here or there
         alSourceUnqueueBuffers(channel.source, 1, &buffer);
-        ++channel.refillCount;
-        held.Unlock();
         FillBuffer(channel, buffer);
     }
     if (alGetSourcei(channel.source, AL_SOURCE_STATE) != AL_STOPPED) return;

@@ -144,17 +144,9 @@ class SyncGroups : public SoundGame {
     static int32_t Ask(const Value& group, int32_t parameter) {
         return alGetSourcei(OggAudio.FindSyncGroup(static_cast<int>(group.real))->Source(), parameter);
     }
-    static bool Reaches(const Value& group, int32_t state) {
-        return WaitUntil([&] { return Ask(group, AL_SOURCE_STATE) == state; });
-    }
-    // The device waits for the group's thread, however busy the machine is.
-    Samples HearGroup(const Value& group, int frames) {
-        return Hear(frames, [&] {
-            WaitUntil([&] {
-                return !Is("audio_sync_group_is_playing", group) ||
-                       (Ask(group, AL_BUFFERS_PROCESSED) == 0 && Ask(group, AL_BUFFERS_QUEUED) == 2);
-            });
-        });
+    static bool IsPlaying(const Value& group) { return Is("audio_sync_group_is_playing", group); }
+    static double Position(const Value& group) {
+        return Call("audio_sync_group_get_track_pos", {group}).real;
     }
 };
 
@@ -169,13 +161,28 @@ TEST_F(SyncGroups, StayInStepToTheSampleAndPlayToTheirEnd) {
         Call("audio_sound_gain", {HIGH, 0.5, 0});
         for (int round = 0; round < 2; ++round) {
             Call("audio_start_sync_group", {group});
-            ASSERT_TRUE(Reaches(group, AL_PLAYING));
-            ExpectSame(HearGroup(group, FRAMES), expected, 1e-4f);
-            EXPECT_EQ(Is("audio_sync_group_is_playing", group), loop);
+            ExpectSame(Hear(FRAMES), expected, 1e-4f);
+            EXPECT_EQ(IsPlaying(group), loop);
             Call("audio_stop_sync_group", {group});
-            ASSERT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; }));
+            Frames(1);
+            EXPECT_EQ(Ask(group, AL_BUFFERS_QUEUED), 0);
         }
         Call("audio_destroy_sync_group", {group});
+    }
+}
+
+TEST_F(SyncGroups, TellWhatIsHeardAndEndWithTheLastOfIt) {
+    constexpr int FRAMES = 24'000;
+    for (const bool loop : {false, true}) {
+        const Value group = GroupOf({LOW, HIGH}, loop);
+        Call("audio_start_sync_group", {group});
+        for (int heard = 0; heard < 2 * FRAMES; heard += BLOCK) {
+            const int expected = loop ? heard % FRAMES : std::min(heard, FRAMES);
+            ASSERT_NEAR(Position(group) * RATE, expected, 0.01) << loop;
+            ASSERT_EQ(IsPlaying(group), loop || heard <= FRAMES) << heard;
+            Hear(BLOCK);
+        }
+        Call("audio_stop_sync_group", {group});
     }
 }
 
@@ -192,18 +199,19 @@ TEST_F(SyncGroups, PauseRefuseAndFail) {
            {"audio_sync_group_get_track_pos", {7}, "-1"}});
     Call("audio_start_sync_group", {group});
     Call("audio_pause_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PAUSED));
+    EXPECT_EQ(Level(), 0);
     Call("audio_resume_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PLAYING));
+    EXPECT_NE(Level(), 0);
 
     Write("low_streamed.ogg", {1, 2, 3});
     Call("audio_stop_sync_group", {group});
     Call("audio_start_sync_group", {group});
-    EXPECT_THAT(LogOf([&] { EXPECT_TRUE(FramesUntil([] { return !OggAudio.FindSyncGroup(0); })); }),
-                HasSubstr("ThreadIndex:(0): failed to open stream file!"));
+    EXPECT_THAT(LogOf([&] { Frames(1); }), HasSubstr("ThreadIndex:(0): failed to open stream file!"));
+    EXPECT_FALSE(OggAudio.FindSyncGroup(0));
 }
 
 TEST_F(SyncGroups, StopWithAllSoundsAndKeepNoThreadWhenTheGameBeginsAnew) {
+    Start(GameWithSounds(), true);
     const auto threads = [] {
         return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
     };
@@ -211,10 +219,10 @@ TEST_F(SyncGroups, StopWithAllSoundsAndKeepNoThreadWhenTheGameBeginsAnew) {
     const Value group = GroupOf({LOW}, true);
     for (const char* end : {"audio_stop_all", "game_restart"}) {
         Call("audio_start_sync_group", {group});
-        ASSERT_TRUE(Reaches(group, AL_PLAYING)) << "also after the last end";
+        ASSERT_TRUE(WaitUntil([&] { return Ask(group, AL_SOURCE_STATE) == AL_PLAYING; })) << end;
         Call(end);
         Frames(1);
-        EXPECT_FALSE(Is("audio_sync_group_is_playing", group)) << end;
+        EXPECT_FALSE(IsPlaying(group)) << end;
         EXPECT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; })) << end;
     }
     EXPECT_TRUE(WaitUntil([&] { return threads() == before; }));
@@ -228,8 +236,7 @@ TEST_F(SyncGroups, OutliveTheAudioGroupOfTheirSound) {
     Call("audio_group_unload", {1});
     Frames(2);
     Call("audio_start_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PLAYING));
-    EXPECT_NEAR(HearGroup(group, 20'000).back() * CENTRED, expected.back(), 1e-4);
+    EXPECT_NEAR(Hear(20'000).back() * CENTRED, expected.back(), 1e-4);
 }
 
 // Everything at once, with all threads and the silent device. ZORVANE_SOAK_SECONDS makes it last.
