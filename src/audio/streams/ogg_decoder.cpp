@@ -109,12 +109,10 @@ size_t OggDecoder::Read(std::span<int16_t> samples, bool loop, std::string& faul
         int link = 0;
         const long bytes = ov_read(&state->file, reinterpret_cast<char*>(rest.data()),
                                    static_cast<int>(rest.size_bytes()), &link);
-        if (bytes < 0) {
-            fault = "ov_read error: " + std::to_string(bytes) + "\n";
-            state->error = static_cast<int>(bytes);
-            break;
-        }
-        if (bytes == 0 && (!loop || justRewound)) break;
+        if (bytes < 0) fault = "ov_read error: " + std::to_string(bytes) + "\n";
+        if (bytes == OV_HOLE) continue; // a damaged page is left out: those behind it are sound
+        if (bytes < 0) state->error = static_cast<int>(bytes);
+        if (bytes < 0 || (bytes == 0 && (!loop || justRewound))) break;
         done += bytes / sizeof(int16_t);
         justRewound = bytes == 0;
         if (justRewound) state->error = ov_raw_seek(&state->file, 0);

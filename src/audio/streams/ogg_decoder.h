@@ -43,7 +43,7 @@ class OggDecoder {
     int Seek(int64_t frame); // 0 or the library's error
 
     // Fills the samples unless the sound ends, which a loop does not. Answers how many it wrote, and in
-    // `fault` a line for the log when the data is damaged.
+    // `fault` a line for the log when the data is damaged, which need not be the end of it.
     size_t Read(std::span<int16_t> samples, bool loop, std::string& fault);
 
   private:

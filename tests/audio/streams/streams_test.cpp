@@ -131,6 +131,26 @@ TEST(Decoder, IsNotAskedAgainOnceCodeBooksHaveProvedDamaged) {
     EXPECT_GT(refused, 50);
 }
 
+TEST(Decoder, LeavesOutADamagedPageAndGoesOn) {
+    constexpr int FRAMES = 24'000, PAGE = 2'048, TAIL = 8'000;
+    std::vector<uint8_t> file = ReadData("pages.ogg");
+    std::vector<int16_t> heard[2];
+    for (std::vector<int16_t>& samples : heard) {
+        OggDecoder decoder;
+        ASSERT_EQ(decoder.Open({.bytes = file}), 0);
+        samples.resize(2 * FRAMES);
+        std::string fault;
+        samples.resize(decoder.Read(samples, false, fault));
+        EXPECT_EQ(fault, &samples == heard ? "" : "ov_read error: -3\n");
+        std::vector<int16_t> rounds(3 * FRAMES);
+        EXPECT_EQ(decoder.Read(rounds, true, fault), rounds.size()) << "a loop goes on";
+        file[3'200] ^= 1;
+    }
+    EXPECT_EQ(heard[0].size(), FRAMES);
+    EXPECT_EQ(heard[1].size(), FRAMES - PAGE);
+    EXPECT_TRUE(std::equal(heard[0].end() - TAIL, heard[0].end(), heard[1].end() - TAIL));
+}
+
 class SyncGroups : public SoundGame {
   protected:
     void SetUp() override { Start(); }
