@@ -49,11 +49,12 @@ int Ogg_OpenFile(const std::string& path, OggVorbis_File& file) {
 // Files may be chained from pieces, each with a format of its own.
 bool HasPlayableFormat(OggVorbis_File& file) {
     const int channels = ov_info(&file, 0)->channels;
+    const long rate = ov_info(&file, 0)->rate;
     for (int link = 0; link < ov_streams(&file); ++link) {
         const vorbis_info* info = ov_info(&file, link);
-        if (info->channels != channels || info->rate < 1 || info->rate > INT_MAX) return false;
+        if (info->channels != channels || info->rate != rate) return false;
     }
-    return (channels == 1 || channels == 2) && ov_pcm_total(&file, -1) >= 0;
+    return (channels == 1 || channels == 2) && rate > 0 && rate <= INT_MAX && ov_pcm_total(&file, -1) >= 0;
 }
 
 } // namespace
@@ -84,6 +85,11 @@ int OggDecoder::Open(const OggSource& source) {
     if (HasPlayableFormat(state->file)) return 0;
     Close();
     return OV_EIMPL;
+}
+
+std::string OggDecoder::Explain(const OggSource& source, int error) {
+    if (error != OV_EIMPL) return "";
+    return source.name + " needs one or two channels, and the same sample rate from beginning to end\n";
 }
 
 void OggDecoder::Close() {
@@ -161,7 +167,8 @@ ALname DecompressOgg(const OggSource& source) {
     OutputConsole.Output("Decoding ogg %s ...\n", name);
     OggDecoder decoder;
     if (const int error = decoder.Open(source)) {
-        OutputConsole.Output("Error %d opening ogg stream for %s\n", error, name);
+        OutputConsole.Output("Error %d opening ogg stream for %s\n%s", error, name,
+                             OggDecoder::Explain(source, error).c_str());
         return 0;
     }
     const auto expected = static_cast<int>(std::min(decoder.Length(), MOST_FRAMES) * decoder.Channels() * 2);

@@ -27,8 +27,10 @@ class OggDecoder {
     OggDecoder();
     ~OggDecoder();
 
-    // 0, NO_FILE, or the library's error, which is negative. More than two channels are refused.
+    // 0, NO_FILE, or the library's error, which is negative. More than two channels are refused, and so are
+    // files whose parts differ in their channels or rates.
     int Open(const OggSource& source);
+    static std::string Explain(const OggSource& source, int error); // a line for the log, or nothing
     void Close();
     bool IsOpen() const { return state != nullptr; }
 

@@ -149,6 +149,7 @@ bool OggStreamThread::Open(SOggChannel& channel, const OggSource& sound) {
     else if (error)
         Report((sound.path.empty() ? "ov_open_callbacks error " : "ov_open error ") + std::to_string(error) +
                "\n");
+    Report(OggDecoder::Explain(sound, error));
     channel.samples.resize(2 * OGG_CHUNK_SAMPLES);
     return error == 0;
 }

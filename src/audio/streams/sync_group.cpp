@@ -136,7 +136,10 @@ void OggSyncGroup::End() {
 bool OggSyncGroup::OpenChannels() {
     for (const Member& member : Members()) {
         Channel& channel = *channels.emplace_back(std::make_unique<Channel>());
-        if (channel.decoder.Open(member.sound) != 0) return false;
+        if (const int error = channel.decoder.Open(member.sound)) {
+            Report("failed to open stream file!\n" + OggDecoder::Explain(member.sound, error));
+            return false;
+        }
         channel.appliedGain = member.gain;
         channel.length = channel.decoder.Length();
         const ScopedLock held(lock);
@@ -149,7 +152,6 @@ void OggSyncGroup::Begin() {
     if (!OpenChannels()) {
         End();
         const ScopedLock held(lock);
-        Report("failed to open stream file!");
         status = {.failed = true};
         return;
     }

@@ -151,6 +151,26 @@ TEST(Decoder, LeavesOutADamagedPageAndGoesOn) {
     EXPECT_TRUE(std::equal(heard[0].end() - TAIL, heard[0].end(), heard[1].end() - TAIL));
 }
 
+TEST_F(Streams, WhosePartsHaveDifferentRatesAreRefused) {
+    constexpr size_t RATE_OF_PART = 40;
+    Start();
+    std::vector<uint8_t> next = ReadData("pages.ogg");
+    for (const bool differ : {false, true}) {
+        if (differ) next[RATE_OF_PART] ^= 1;
+        MendChecksums(next);
+        std::vector<uint8_t> both = ReadData("low.ogg");
+        both.insert(both.end(), next.begin(), next.end());
+        Write("both.ogg", both);
+        const Value sound = Call("audio_create_stream", {"both.ogg"});
+        const std::string log = LogOf([&] {
+            Play(sound);
+            Frames(1);
+        });
+        EXPECT_EQ(log.find("same sample rate") != std::string::npos, differ) << log;
+        EXPECT_EQ(Call("audio_sound_length", {sound}).real, differ ? 0 : 6);
+    }
+}
+
 class SyncGroups : public SoundGame {
   protected:
     void SetUp() override { Start(); }
