@@ -1,5 +1,6 @@
 #include "audio/streams/stream_thread.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -38,7 +39,7 @@ struct SOggChannel {
     // The thread's own.
     OggDecoder decoder;
     bool loop = false, draining = false;
-    std::vector<int16_t> samples; // of both buffers
+    std::vector<int16_t> samples[2]; // of the buffers
 };
 
 OggStreamThread::OggStreamThread(int index, const std::vector<ALname>& sources) : OggWorker(index) {
@@ -150,7 +151,6 @@ bool OggStreamThread::Open(SOggChannel& channel, const OggSource& sound) {
         Report((sound.path.empty() ? "ov_open_callbacks error " : "ov_open error ") + std::to_string(error) +
                "\n");
     Report(OggDecoder::Explain(sound, error));
-    channel.samples.resize(2 * OGG_CHUNK_SAMPLES);
     return error == 0;
 }
 
@@ -182,18 +182,29 @@ void OggStreamThread::Begin(SOggChannel& channel, float seconds) {
     StartSource(channel);
 }
 
+namespace {
+
+// A buffer must last for several passes of the thread, at whatever pitch it is played.
+size_t SamplesPerBuffer(ALname source) {
+    constexpr float PITCH_OF_ONE_CHUNK = 2, MOST_CHUNKS = 32;
+    const float chunks = std::ceil(alGetSourcef(source, AL_PITCH) / PITCH_OF_ONE_CHUNK);
+    return OGG_CHUNK_SAMPLES * static_cast<size_t>(std::clamp(chunks, 1.0f, MOST_CHUNKS));
+}
+
+} // namespace
+
 // Also queues the buffer. False, from then on, when the sound has no more.
 bool OggStreamThread::FillBuffer(SOggChannel& channel, ALname buffer) {
     if (channel.draining) return false;
-    const auto half = std::span(channel.samples)
-                          .subspan(buffer == channel.buffers[0] ? 0 : OGG_CHUNK_SAMPLES, OGG_CHUNK_SAMPLES);
+    std::vector<int16_t>& samples = channel.samples[buffer == channel.buffers[1]];
+    samples.resize(SamplesPerBuffer(channel.source));
     std::string fault;
-    const size_t count = channel.decoder.Read(half, channel.loop, fault);
+    const size_t count = channel.decoder.Read(samples, channel.loop, fault);
     Report(fault);
-    channel.draining = count < half.size();
+    channel.draining = count < samples.size();
     if (count == 0) return false;
-    alBufferData(buffer, channel.decoder.Format(), half.data(), static_cast<int32_t>(count * sizeof(int16_t)),
-                 channel.decoder.Rate());
+    alBufferData(buffer, channel.decoder.Format(), samples.data(),
+                 static_cast<int32_t>(count * sizeof(int16_t)), channel.decoder.Rate());
     alSourceQueueBuffers(channel.source, 1, &buffer);
     return true;
 }

@@ -171,6 +171,14 @@ TEST_F(Streams, WhosePartsHaveDifferentRatesAreRefused) {
     }
 }
 
+TEST_F(Streams, HaveNoGapsAtAHighPitch) {
+    Start();
+    for (const int sound : {STEREO, STEREO_DECODED})
+        Call("audio_sound_pitch", {sound, 40});
+    const Samples expected = Reference(STEREO_DECODED, 8000, true);
+    ExpectSame(Reference(STEREO, 8000, true), expected);
+}
+
 class SyncGroups : public SoundGame {
   protected:
     void SetUp() override { Start(); }
