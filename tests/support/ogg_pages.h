@@ -12,7 +12,7 @@ inline void MendChecksums(std::span<uint8_t> file) {
     constexpr size_t CHECKSUM = 22, PIECES = 26, HEADER = 27;
     constexpr std::string_view MARK = "OggS";
     while (file.size() > HEADER) {
-        const auto found = std::ranges::search(file, MARK).begin();
+        const auto found = std::search(file.begin(), file.end(), MARK.begin(), MARK.end());
         file = file.subspan(found - file.begin());
         if (file.size() < HEADER || file.size() < HEADER + file[PIECES]) return;
         const std::span<uint8_t> lengths = file.subspan(HEADER, file[PIECES]);
