@@ -187,14 +187,14 @@ void OggSyncGroup::Refill() {
         alSourceUnqueueBuffers(source, 1, &buffer);
         FillAll(buffer);
     }
-    if (alGetSourcei(source, AL_SOURCE_STATE) != AL_STOPPED) return;
-    const bool ranDry = alGetSourcei(source, AL_BUFFER) != 0;
-    ranDry ? StartSource() : End();
+    const bool over = alGetSourcei(source, AL_BUFFERS_QUEUED) == 0;
+    const bool ranDry =
+        alGetSourcei(source, AL_SOURCE_STATE) == AL_STOPPED && alGetSourcei(source, AL_BUFFER);
+    if (over) End();
+    if (ranDry) StartSource();
     const ScopedLock held(lock);
-    if (ranDry)
-        ++status.underruns;
-    else if (!requests.play)
-        status.playing = false;
+    status.underruns += ranDry;
+    if (over && !requests.play) status.playing = false;
 }
 
 void OggSyncGroup::FollowPause() {

@@ -113,6 +113,8 @@ TEST_F(Streams, HaveAThreadForEveryVoice) {
     EXPECT_TRUE(WaitUntil([&] { return Hear(BLOCK), !Is("audio_is_playing", STEREO); }));
 }
 
+constexpr size_t DAMAGED_CODE_BOOK = 1000;
+
 TEST(Decoder, IsNotAskedAgainOnceCodeBooksHaveProvedDamaged) {
     const std::vector<uint8_t> whole = ReadData("low.ogg");
     int refused = 0;
@@ -232,6 +234,17 @@ TEST_F(SyncGroups, TellWhatIsHeardAndEndWithTheLastOfIt) {
         }
         Call("audio_stop_sync_group", {group});
     }
+}
+
+TEST_F(SyncGroups, EndAtOnceWhenNothingCanBeDecoded) {
+    std::vector<uint8_t> damaged = ReadData("low.ogg");
+    damaged[DAMAGED_CODE_BOOK] ^= 1;
+    MendChecksums(damaged);
+    Write("low_streamed.ogg", damaged);
+    const Value group = GroupOf({LOW_STREAMED}, true);
+    Call("audio_start_sync_group", {group});
+    EXPECT_THAT(LogOf([&] { Frames(1); }), HasSubstr("ov_read error: -137"));
+    EXPECT_FALSE(IsPlaying(group));
 }
 
 TEST_F(SyncGroups, PauseRefuseAndFail) {
