@@ -130,6 +130,7 @@ void OggSyncGroup::End() {
     held.Unlock();
     StopAndEmpty(source);
     channels.clear();
+    samples.reset();
     running = false;
 }
 
@@ -166,6 +167,7 @@ void OggSyncGroup::Begin() {
     held.Unlock();
     alSourcei(source, AL_BUFFER, 0);
     alSourcef(source, AL_GAIN, 1);
+    samples = std::make_unique<Samples>();
     running = true;
     for (const ALname buffer : buffers)
         FillAll(buffer);
@@ -207,7 +209,7 @@ void OggSyncGroup::FollowPause() {
 
 // Sums and queues the next chunk, which is the last one when it is not full. Queues nothing after that.
 void OggSyncGroup::FillAll(ALname buffer) {
-    const std::span<int16_t> sum = halves[buffer == buffers[1]];
+    const std::span<int16_t> sum = samples->halves[buffer == buffers[1]];
     std::ranges::fill(sum, 0);
     size_t filled = 0;
     for (size_t number = 0; number < channels.size(); ++number) {
@@ -241,13 +243,13 @@ size_t OggSyncGroup::FillSyncChunk(Channel& channel, float gain, std::span<int16
     if (decoder.Position() != channel.position && channel.position < channel.length)
         if (const int error = decoder.Seek(channel.position))
             Report("ov_pcm_seek error " + std::to_string(error) + "\n");
+    const std::span<int16_t> decoded = samples->decoded;
     std::string fault;
     const size_t count = decoder.Read(decoded, loop, fault);
     Report(fault);
-    OggSyncGroup_MixInto(sum, std::span(decoded).first(count), std::exchange(channel.appliedGain, gain),
-                         gain);
+    OggSyncGroup_MixInto(sum, decoded.first(count), std::exchange(channel.appliedGain, gain), gain);
     channel.position += static_cast<int64_t>(count) / decoder.Channels();
     if (loop && channel.length > 0) channel.position %= channel.length;
-    if (count < std::size(decoded)) decoder.Close();
+    if (count < decoded.size()) decoder.Close();
     return count;
 }

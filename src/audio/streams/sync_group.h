@@ -74,5 +74,8 @@ class OggSyncGroup final : public OggWorker {
     bool running = false; // from the first chunk until the last one has been played
     int32_t format = 0;
     size_t frameSamples = 1;
-    int16_t halves[2][OGG_CHUNK_SAMPLES], decoded[OGG_CHUNK_SAMPLES];
+    struct Samples {
+        int16_t halves[2][OGG_CHUNK_SAMPLES], decoded[OGG_CHUNK_SAMPLES];
+    };
+    std::unique_ptr<Samples> samples; // while it runs: a game that begins anew may forget its groups
 };
