@@ -16,6 +16,7 @@
 #include "runner/loading/packed_names.h"
 #include "runner/start_up.h"
 #include "runner/window/main_window.h"
+#include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"
 
 int ExitCode = 0;
@@ -59,7 +60,7 @@ Words PlayGame(const Words& words) {
 } // namespace
 
 int Runner_Main() {
-    const HostExitGuard guard;
+    const HostExitGuard guard(Error_SaveFiles);
     ExitCode = 0;
     // Only where a game lies: the current folder may be the player's own, with files that are none of ours.
     if (const std::string game = FindDefaultGame(); !game.empty())

@@ -108,3 +108,4 @@ struct RunningEvent {
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();
+void Runner_SaveFiles(); // what the game has saved or left open, as at its end

@@ -26,16 +26,16 @@ namespace {
 
 std::vector<std::string> commandLine;
 bool dialogsAllowed = true;
-std::atomic<bool> exitIsGuarded = false;
+std::atomic<void (*)()> workBeforeExit = nullptr; // of the guard, if there is one
 
-// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
-// the second time.
+// Ctrl+C in the terminal asks the game to end, and so does closing the terminal, as closing its window does.
+// One that no longer answers ends at the second time.
 void EndOnSignals() {
     struct sigaction action {
     }, before{};
     action.sa_handler = [](int) { Host_PostQuit(); };
     action.sa_flags = SA_RESETHAND | SA_RESTART;
-    for (int signal : {SIGINT, SIGTERM})
+    for (int signal : {SIGINT, SIGTERM, SIGHUP})
         if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
             sigaction(signal, &action, nullptr);
 }
@@ -71,15 +71,18 @@ void Host_Exit(int code) {
 }
 
 // What was registered last runs first, so this comes before the destructors. It cannot be taken back.
-HostExitGuard::HostExitGuard() {
-    exitIsGuarded = true;
+HostExitGuard::HostExitGuard(void (*lastWork)()) {
+    workBeforeExit = lastWork;
     const auto endAtOnce = [](int code, void*) {
-        if (exitIsGuarded) Host_Exit(code);
+        const auto work = workBeforeExit.load();
+        if (!work) return;
+        if (Host_IsMainThread()) work();
+        Host_Exit(code);
     };
     on_exit(endAtOnce, nullptr);
 }
 
-HostExitGuard::~HostExitGuard() { exitIsGuarded = false; }
+HostExitGuard::~HostExitGuard() { workBeforeExit = nullptr; }
 
 // --- the program and its surroundings ---------------------------------------------------------------------
 

@@ -13,6 +13,7 @@
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/input_state.h"
+#include "network/buffer_requests.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
@@ -215,6 +216,7 @@ void Runner_BringToFront() {
 void Runner_ShowMessage(const char* text) {
     if (!Host_CanShowDialogs()) return DebugConsole.Output("%s\n", text);
     const std::string& caption = Window_GetCaption();
+    BufferAsync_WriteSaves(); // a request to end the program cannot wait for the player
     Host_ShowMessage({.caption = caption.empty() ? "Zorvane" : caption, .text = text});
 }
 

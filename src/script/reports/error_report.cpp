@@ -3,6 +3,8 @@
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
+#include <utility>
 
 #include "core/consoles.h"
 #include "host/os/process.h"
@@ -95,6 +97,16 @@ void Error_ReportFatal(const char* message) {
     WZZVLException_Create(exception, text.c_str(), report.c_str(), place.script.c_str(), place.line,
                           Frame_Texts());
     throw WZZVLException(exception);
+}
+
+void Error_SaveFiles() {
+    static bool begun = false;
+    if (std::exchange(begun, true)) return;
+    try {
+        Runner_SaveFiles();
+    } catch (const std::exception& failure) { // memory has run out
+        DebugConsole.Output("%s\n", failure.what());
+    }
 }
 
 void Error_Show(const char* text, bool abort) {
