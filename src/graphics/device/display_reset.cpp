@@ -20,18 +20,20 @@ HostWindowStyle WindowStyle(bool fullscreen) {
             .fullScreen = fullscreen};
 }
 
+// Of the screen on which it lies.
 void PlaceInMiddle(HostSize size) {
     HostWindow* window = GameDisplay.window;
-    HostSize screen = Host_ScreenSize();
+    const HostOutput screen = Host_OutputOf(window).value_or(HostOutput());
     HostFrame frame = Host_GetWindowFrame(window);
     Host_SetWindowSize(window, size);
-    Host_SetWindowPosition(window, {(screen.width - size.width) / 2 + frame.left,
-                                    (screen.height - size.height) / 2 + frame.top});
+    Host_SetWindowPosition(window, {(screen.left + screen.right - size.width) / 2 + frame.left,
+                                    (screen.top + screen.bottom - size.height) / 2 + frame.top});
 }
 
+// It covers the screen on which it lies, and has that one's size.
 void ResizeToScreen() {
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
-    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_ScreenSize();
+    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_GetWindowSize(GameDisplay.window);
     if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.pendingSize;
     if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }
