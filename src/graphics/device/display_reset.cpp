@@ -20,20 +20,28 @@ HostWindowStyle WindowStyle(bool fullscreen) {
             .fullScreen = fullscreen};
 }
 
-// Of the screen on which it lies.
+// The one on which the window lies.
+HostOutput Screen() { return Host_OutputOf(GameDisplay.window).value_or(HostOutput()); }
+
 void PlaceInMiddle(HostSize size) {
     HostWindow* window = GameDisplay.window;
-    const HostOutput screen = Host_OutputOf(window).value_or(HostOutput());
+    const HostOutput screen = Screen();
     HostFrame frame = Host_GetWindowFrame(window);
     Host_SetWindowSize(window, size);
     Host_SetWindowPosition(window, {(screen.left + screen.right - size.width) / 2 + frame.left,
                                     (screen.top + screen.bottom - size.height) / 2 + frame.top});
 }
 
-// It covers the screen on which it lies, and has that one's size.
+// Once it covers the screen, the window knows best: it also follows a change of resolution.
+HostSize ScreenSize() {
+    if (GameDisplay.fullscreenActive) return Host_GetWindowSize(GameDisplay.window);
+    const HostOutput screen = Screen();
+    return {screen.right - screen.left, screen.bottom - screen.top};
+}
+
 void ResizeToScreen() {
+    GameDisplay.windowSize = GameDisplay.backBufferSize = ScreenSize();
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
-    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_GetWindowSize(GameDisplay.window);
     if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.pendingSize;
     if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }
