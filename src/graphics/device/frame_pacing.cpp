@@ -127,18 +127,8 @@ void HandlePresent(GpuResult result) {
     }
 }
 
-// The screen that holds the middle of the window, or else the first.
-const HostOutput* FindOutput(const std::vector<HostOutput>& outputs) {
-    HostPoint position = Host_GetWindowPosition(GameDisplay.window);
-    int x = position.x + GameDisplay.windowSize.width / 2, y = position.y + GameDisplay.windowSize.height / 2;
-    for (const HostOutput& output : outputs)
-        if (x >= output.left && x < output.right && y >= output.top && y < output.bottom) return &output;
-    return outputs.empty() ? nullptr : &outputs[0];
-}
-
 void MeasureRefreshRate() {
-    std::vector<HostOutput> outputs = Host_Outputs();
-    const HostOutput* output = FindOutput(outputs);
+    const std::optional<HostOutput> output = Host_OutputOf(GameDisplay.window);
     if (!output) return;
     const HostPoint found = {output->left, output->top};
     if (monitor != found && monitor != UNKNOWN) {

@@ -7,19 +7,17 @@
 #include <csignal>
 #include <fcntl.h>
 #include <pthread.h>
-#include <spawn.h>
 #include <sstream>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "host/desktop/child_programs.h"
 #include "host/desktop/event_intake.h"
 #include "host/os/clock.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
 #include "host/upcalls.h"
-
-extern char** environ;
 
 namespace {
 
@@ -128,10 +126,6 @@ std::vector<std::string> Arguments(const HostQuestion& question) {
 pid_t Start(std::vector<std::string> arguments, int& output) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return -1;
-    std::vector<char*> words;
-    for (std::string& argument : arguments)
-        words.push_back(argument.data());
-    words.push_back(nullptr);
 
     // In a locale of another encoding the program refuses texts that are not plain English.
     std::string utf8 = "LC_ALL=C.UTF-8";
@@ -145,9 +139,7 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    pid_t process = -1;
-    if (posix_spawnp(&process, words[0], &actions, nullptr, words.data(), environment.data()) != 0)
-        process = -1;
+    const pid_t process = Child_Start(std::move(arguments), actions, environment.data());
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
     if (process < 0) {

@@ -105,6 +105,7 @@ char32_t PlainCharacter(int key, int modifiers) {
 // --- windows and mouse ------------------------------------------------------------------------------------
 
 void TakeSize(HostWindow* window, const SDL_WindowEvent& from) {
+    if (SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) return; // it comes back as it was
     // The window library reports every change, and right behind it, which ones came from outside.
     SDL_Event next;
     const bool byUser = !Host_GetWindowStyle(window).fullScreen &&

@@ -47,8 +47,8 @@ std::string ReportHead(const RunningEvent& event, int action, const std::string&
                std::to_string(event.number) + "\nof time line " + event.subject + ":\n\n\n" + message;
     default:
         return "ERROR in\naction number " + std::to_string(action) + "\nof " +
-               Event_GetName(event.type, event.number) + "\nfor object " + event.subject + ":\n\n\n" +
-               message;
+               (event.part.empty() ? Event_GetName(event.type, event.number) : event.part) +
+               (event.subject.empty() ? "" : "\nfor object " + event.subject) + ":\n\n\n" + message;
     }
 }
 
@@ -56,7 +56,7 @@ std::string ReportHead(const RunningEvent& event, int action, const std::string&
 struct ErrorPlace {
     std::string script = "unknown";
     int line = -1;
-    std::string text; // the last line of the report, empty for compiled code
+    std::string text; // the end of the report, empty for compiled code
 };
 
 ErrorPlace PlaceOfInterpretedCode(const RunningCode& running) {
@@ -69,6 +69,8 @@ ErrorPlace PlaceOfInterpretedCode(const RunningCode& running) {
             " at " + name + " (line " + std::to_string(running.line) + ") - " + running.lineText + "\n";
     else
         place.text = "at " + name + "\n";
+    for (const std::string& caller : running.callers)
+        place.text += " called from " + caller + "\n";
     return place;
 }
 

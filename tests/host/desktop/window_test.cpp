@@ -6,9 +6,11 @@
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <stdexcept>
 
 #include "host/desktop/clipboard.h"
 #include "host/desktop/dialogs.h"
+#include "host/desktop/event_intake.h"
 #include "host/desktop/events.h"
 #include "host/desktop/window_native.h"
 #include "host/os/clock.h"
@@ -105,6 +107,22 @@ class RealWindow : public testing::Test {
             Host_Sleep(1000);
         }
         return lines;
+    }
+
+    // What the window is to the display, and a function of the library that speaks with it.
+    static std::pair<Display*, Window> Native() {
+        SDL_SysWMinfo native;
+        SDL_VERSION(&native.version);
+        EXPECT_TRUE(SDL_GetWindowWMInfo(window, &native));
+        return {native.info.x11.display, native.info.x11.window};
+    }
+    template<class Function> static Function* X11(const char* name) {
+        static HostLibrary library;
+        std::string problem;
+        if (!library.Find("XFlush")) library.Open("libX11.so.6", problem);
+        void* found = library.Find(name);
+        if (!found) throw std::runtime_error(name + problem);
+        return reinterpret_cast<Function*>(found);
     }
 
     static inline std::unique_ptr<TestDisplay> display;
@@ -210,30 +228,36 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Events(1);
 }
 
+TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
+    const auto [connection, nativeWindow] = Native();
+    const auto focus = [connection](Window on) {
+        X11<decltype(XSetInputFocus)>("XSetInputFocus")(connection, on, RevertToNone, CurrentTime);
+        X11<decltype(XFlush)>("XFlush")(connection);
+        return Events(2);
+    };
+    {
+        const OpenDialogMark dialog;
+        EXPECT_THAT(focus(None), ElementsAre("deactivated", "no focus"));
+        EXPECT_THAT(focus(nativeWindow), ElementsAre("activated", "focus"));
+    }
+    EXPECT_THAT(focus(None), ElementsAre("deactivated by another program", "no focus"));
+    EXPECT_THAT(focus(nativeWindow), ElementsAre("activated", "focus"));
+}
+
 TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
     // The message that a window manager sends when the player closes a window.
-    SDL_SysWMinfo native;
-    SDL_VERSION(&native.version);
-    ASSERT_TRUE(SDL_GetWindowWMInfo(window, &native));
-    HostLibrary x11;
-    std::string problem;
-    ASSERT_TRUE(x11.Open("libX11.so.6", problem)) << problem;
-    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(x11.Find("XInternAtom"));
-    const auto send = reinterpret_cast<decltype(&XSendEvent)>(x11.Find("XSendEvent"));
-    const auto flush = reinterpret_cast<decltype(&XFlush)>(x11.Find("XFlush"));
-    ASSERT_TRUE(atom && send && flush);
-    EXPECT_FALSE(x11.Find("no such symbol"));
-    Display* connection = native.info.x11.display;
+    const auto [connection, nativeWindow] = Native();
+    const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
     XEvent message{};
     message.xclient.type = ClientMessage;
-    message.xclient.window = native.info.x11.window;
+    message.xclient.window = nativeWindow;
     message.xclient.message_type = atom(connection, "WM_PROTOCOLS", False);
     message.xclient.format = 32;
     message.xclient.data.l[0] = long(atom(connection, "WM_DELETE_WINDOW", False));
 
     Host_PostQuit();
-    send(connection, native.info.x11.window, False, 0, &message);
-    flush(connection);
+    X11<decltype(XSendEvent)>("XSendEvent")(connection, nativeWindow, False, 0, &message);
+    X11<decltype(XFlush)>("XFlush")(connection);
     display->Play("keydown Up keyup Up");
     Host_Sleep(50'000);
     EXPECT_THAT(Events(4), ElementsAre("close", "down 38", "up 38", "quit"));
