@@ -77,7 +77,8 @@ int wzSocket::SendMessage(ByteSpan bytes) {
 }
 
 int wzSocket::SendFrame(WebSocketOpcode opcode, ByteSpan payload) {
-    if (closeAnswered) return -1; // nothing may follow a close frame
+    if (closeSent) return -1; // nothing may follow a close frame
+    closeSent = opcode == WEBSOCKET_CLOSE;
     frameBlock.Clear();
     WebSocket_WriteFrame(frameBlock, opcode, payload, false);
     return Send(frameBlock.Bytes());
@@ -91,7 +92,7 @@ bool wzSocket::Process() {
     allowance = std::max(Network_EventAllowance(), owner && state != CLIENT_CONNECTED ? 1 : 0);
     const bool mayRead = !std::exchange(backlog, false) && allowance > 0;
     if (webClient) {
-        ProcessClientMessages();
+        ProcessClientMessages(mayRead);
     } else if (!handle.IsOpen()) {
         return false;
     } else if (owner && IsWebSocket()) {
@@ -102,11 +103,11 @@ bool wzSocket::Process() {
         CutPackets();
     }
     if (broken && !owner) CloseHandle();
-    return !broken && (backlog || !peerHasEnded);
+    return !broken && !closeSent && (backlog || !peerHasEnded);
 }
 
-void wzSocket::ProcessClientMessages() {
-    webClient->Update();
+void wzSocket::ProcessClientMessages(bool mayRead) {
+    webClient->Update(mayRead);
     CutPackets();
     while (!backlog && !broken && allowance > 0) {
         const std::optional<WebSocketFrame> message = webClient->Receive();
@@ -150,7 +151,6 @@ void wzSocket::HandleControlFrame(const WebSocketFrame& frame) {
             DebugConsole.Output("Socket(%d): Connection closed, no error.\n", id);
         }
         SendFrame(WEBSOCKET_CLOSE, frame.CloseAnswer());
-        closeAnswered = true;
         receivedFrames.Clear();
         break;
     case WEBSOCKET_TOO_LONG:
@@ -200,6 +200,7 @@ void wzSocket::CutPackets() {
 // --- receiving datagrams ---
 
 void wzSocket::ProcessUDP() {
+    SendWaitingDatagrams();
     uint8_t block[65536];
     size_t total = 0;
     for (int left = Network_EventAllowance(); left > 0 && total < MOST_READ_AT_ONCE; --left) {
