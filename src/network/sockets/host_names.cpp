@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -28,7 +29,7 @@ using SharedQuestion = std::shared_ptr<Question>;
 struct KnownHost {
     std::optional<uint32_t> address;
     int64_t holdsUntil = INT64_MIN;
-    SharedQuestion question; // while one is under way
+    SharedQuestion question;
 };
 auto& KnownHosts = *new std::map<std::string, KnownHost>;
 
@@ -51,14 +52,15 @@ SharedQuestion Ask(const std::string& name) {
     return question;
 }
 
-bool MayAsk() {
-    return std::ranges::count_if(KnownHosts, [](auto& host) { return host.second.question != nullptr; }) <
-           MOST_QUESTIONS;
+// An answer stays with its question until somebody looks the name up again.
+bool IsUnderWay(const std::pair<const std::string, KnownHost>& host) {
+    return host.second.question && !host.second.question->answered;
 }
+bool MayAsk() { return std::ranges::count_if(KnownHosts, IsUnderWay) < MOST_QUESTIONS; }
 
 KnownHost& Find(const std::string& name) {
     if (KnownHosts.size() >= MOST_NAMES && !KnownHosts.contains(name))
-        std::erase_if(KnownHosts, [](auto& host) { return host.second.question == nullptr; });
+        std::erase_if(KnownHosts, std::not_fn(IsUnderWay));
     return KnownHosts[name];
 }
 

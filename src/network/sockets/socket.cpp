@@ -142,6 +142,7 @@ void wzSocket::CloseHandle() {
     unsent.Clear();
     received.Clear();
     followsPacket = backlog = peerHasEnded = broken = false;
+    doubtSince = -1;
 }
 
 // --- leaving ---

@@ -91,7 +91,8 @@ class wzSocket : public EngineObject {
 
     // Hands on what a stream has received, as far as a frame has room. False when the connection has ended.
     bool Process();
-    bool HasBacklog() const { return backlog; } // Process has work, even when nothing new has come
+    // Process has work, even when nothing new has come.
+    bool HasBacklog() const { return backlog || doubtSince >= 0; }
     void ProcessUDP();
     void Deliver(ByteSpan packet, MessageType message); // to game code
 
@@ -157,6 +158,7 @@ class wzSocket : public EngineObject {
     void HandleControlFrame(const WebSocketFrame& frame);
     void CutMessage(const WebSocketFrame& message);
     void CutPackets();
+    size_t LeastHeaderMatch();
 
     HostSocket broadcastHandle;
     int32_t receiveTimeout = 120, sendTimeout = 120; // milliseconds
@@ -172,6 +174,7 @@ class wzSocket : public EngineObject {
     ByteQueue sendBlock;        // where a header is put before its payload
     ByteQueue received;         // not yet cut into packets
     bool followsPacket = false; // what lies in there is the rest behind a packet
+    int64_t doubtSince = -1;    // when it began to hold too few bytes to tell a header from a raw message
     int allowance = 0;          // how many more packets this call of Process may hand on
     bool backlog = false;
     bool peerHasEnded = false;

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/consoles.h"
+#include "core/time/timing.h"
 #include "host/os/process.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
@@ -20,6 +21,7 @@ namespace {
 constexpr int COST_OF_CONTROL_FRAME = 32;
 // Fewer bytes than this that look like the beginning of a header may as well be a short raw message.
 constexpr size_t SURE_HEADER_MATCH = 4;
+constexpr int64_t LONGEST_DOUBT = 200'000; // microseconds
 
 void Console_HexDump(tagIConsole& console, ByteSpan bytes) {
     constexpr size_t BYTES_A_LINE = 16;
@@ -169,8 +171,21 @@ void wzSocket::CutMessage(const WebSocketFrame& message) {
     CutPackets();
 }
 
-void wzSocket::CutPackets() {
+// How many bytes must look like the beginning of a header to be taken for one. A raw message needs no header,
+// so fewer may be all of it; in a stream they wait a moment for what follows.
+size_t wzSocket::LeastHeaderMatch() {
     const bool raw = owner ? owner->IsRaw() : !handshakeWanted;
+    if (!raw || followsPacket) return 1;
+    const bool inDoubt = !IsWebSocket() && !peerHasEnded && received.Size() < SURE_HEADER_MATCH;
+    if (!inDoubt) {
+        doubtSince = -1;
+    } else if (doubtSince < 0) {
+        doubtSince = Timing_Time();
+    }
+    return inDoubt && Timing_Time() - doubtSince <= LONGEST_DOUBT ? 1 : SURE_HEADER_MATCH;
+}
+
+void wzSocket::CutPackets() {
     while (!received.IsEmpty() && state != CLIENT_CLOSED) {
         const ByteSpan bytes = received.Bytes();
         if (state == CLIENT_GREETED) {
@@ -178,8 +193,7 @@ void wzSocket::CutPackets() {
             if (state == CLIENT_GREETED) return;
             continue;
         }
-        const PacketMeasure packet =
-            Packet_Measure(bytes, debugConnection, raw && !followsPacket ? SURE_HEADER_MATCH : 1);
+        const PacketMeasure packet = Packet_Measure(bytes, debugConnection, LeastHeaderMatch());
         broken = packet.kind == PacketMeasure::ILLEGAL;
         if (packet.kind != PacketMeasure::WHOLE) return;
         // An event needs HttpMutex, which the main thread may hold while it waits for the debugger's thread.
@@ -188,6 +202,7 @@ void wzSocket::CutPackets() {
         if (backlog) return;
         --allowance;
         received.Consume(packet.size);
+        doubtSince = -1;
         followsPacket = !received.IsEmpty();
         if (owner) {
             owner->HandleData(*this, bytes.first(packet.size), messageType);

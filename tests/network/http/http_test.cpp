@@ -152,6 +152,19 @@ TEST_F(Http, OnlyACompleteDownloadReplacesTheFile) {
     std::filesystem::remove_all(folder);
 }
 
+// No frame runs until the file is there.
+TEST_F(Http, DownloadsAreWrittenBesideTheGame) {
+    std::string folder = std::filesystem::temp_directory_path() / "download-XXXXXX";
+    PathList_Add(WriteGrants, mkdtemp(folder.data()), true);
+    const WebServer server(Answering(HttpAnswer("content")));
+    Ask("http_get_file", {server.Url().c_str(), (folder + "/file").c_str()});
+    for (int tries = 0; tries < 60'000 && !std::filesystem::exists(folder + "/file"); ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(std::filesystem::exists(folder + "/file"));
+    EXPECT_EQ(AwaitOne()["status"], "0");
+    std::filesystem::remove_all(folder);
+}
+
 TEST_F(Http, EightRunAtOnceAndTheOthersWaitInTheirOrder) {
     std::counting_semaphore mayAnswer(0);
     std::atomic<int> arrived = 0, last = -1;
