@@ -11,6 +11,7 @@
 #include "host/os/exit_guard.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
+#include "network/sockets/socket.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/loading/packed_names.h"
@@ -70,6 +71,7 @@ int Runner_Main() {
     try {
         while (!words.empty())
             words = PlayGame(words);
+        Socket_AwaitLeaving(); // the window is gone, but not yet all that the game has sent
     } catch (const std::bad_alloc&) {
         Error_EndOutOfMemory();
     }
