@@ -1,5 +1,6 @@
 #include "room/layers/layer_saves.h"
 
+#include "graphics/shaders/shaders.h"
 #include "room/layers/layer_links.h"
 #include "value/conversions.h"
 
@@ -121,6 +122,7 @@ SavedLayer Layer_ReadFromSave(CRoom& room, SaveReader& reader) {
     layer->SetEndScript(RValue::Real(reader.ReadInt32()));
     layer->effect.Set(RValue::Int32(reader.ReadInt32()));
     reader(layer->shader);
+    if (!Shader_Exists(layer->shader)) layer->shader = -1; // the game has lost it since
 
     SavedLayer saved{layer.get()};
     Layer_Link(room, std::move(layer));

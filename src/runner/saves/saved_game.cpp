@@ -68,7 +68,8 @@ void GameSave_ReadHeader(SaveReader& reader, SavedHeader& header) {
 void RestoreHeader(SavedHeader& header) {
     Header.gameId = header.gameId;
     CurrentRoomIndex = header.room;
-    RoomChangeRequest = header.request;
+    // A game that was ending or about to start again goes on: whoever loads it wants to play.
+    RoomChangeRequest = Room_Exists(header.request) ? header.request : int32_t(ROOM_CHANGE_NONE);
     Game = std::move(header.game);
     DrawEventsEnabled = header.drawEvents;
 }
@@ -127,9 +128,9 @@ void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
                 if (!saved.variables.Knows(variable.id)) reader.Fail("a variable has no name");
 }
 
-bool Read(SaveReader reader, SavedGame& saved) {
+void Read(SaveReader reader, SavedGame& saved) {
     GameSave_ReadHeader(reader, saved.header);
-    if (!GameSave_ReadGlobals(reader, saved.variables)) return false;
+    GameSave_ReadGlobals(reader, saved.variables);
     saved.cameras = reader;
     CCameraManager trial;
     trial.Deserialize(reader);
@@ -139,7 +140,6 @@ bool Read(SaveReader reader, SavedGame& saved) {
     CheckVariableIDs(saved, reader);
     for (SavedRoom& room : saved.rooms.rooms)
         Room_ReadArrangement(room, reader);
-    return true;
 }
 
 void Restore(SavedGame& saved) {
@@ -169,7 +169,7 @@ void GameSave_Write(SaveWriter& writer) {
 bool GameSave_Load(std::span<const uint8_t> bytes) {
     SavedGame saved;
     try {
-        if (!Read(SaveReader({bytes, "saved game"}), saved)) return false;
+        Read(SaveReader({bytes, "saved game"}), saved);
     } catch (const DamagedData& damage) {
         DebugConsole.Output("WARNING: Game load failed, %s\n", damage.what());
         return false;

@@ -4,7 +4,6 @@
 #include <set>
 
 #include "room/live_room.h"
-#include "script/errors.h"
 #include "script/variable_names.h"
 #include "script/variables.h"
 
@@ -55,18 +54,14 @@ void GameSave_WriteGlobals(SaveWriter& writer) {
         writer(mark != 0);
 }
 
-bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
+void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
     const int32_t count = reader.ReadInt32();
-    if (count != Code_Variable_CountDeclared()) {
-        Error_Raise("Save game format has changed");
-        return false;
-    }
+    if (count != Code_Variable_CountDeclared()) reader.Fail("it is of a game with other variables");
     for (int32_t slot = 0; slot < count; ++slot)
         saved.globals.push_back({FIRST_NAMED_VARIABLE + slot, reader.Value()});
     saved.marks.resize(reader.ReadCount(NUMBER));
     for (uint8_t& mark : saved.marks)
         mark = reader.ReadInt32() > 0;
-    return true;
 }
 
 void GameSave_WriteNames(SaveWriter& writer) {

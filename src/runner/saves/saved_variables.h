@@ -19,8 +19,7 @@ struct SavedVariables {
 };
 
 void GameSave_WriteGlobals(SaveWriter& writer);
-// False after a runtime error: the save is of a game with other variables.
-bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
+void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
 void GameSave_WriteNames(SaveWriter& writer);
 void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved);
 

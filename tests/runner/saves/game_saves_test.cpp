@@ -248,7 +248,7 @@ TEST_P(SavedGames, WaitForTheNextStepOneAtATime) {
     EXPECT_FALSE(GameSave_PerformQueuedLoad());
 }
 
-TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
+TEST(SavedGame, OfAnotherGameIsRefusedAndNoLoadOutlivesItsGame) {
     packer::GameBuilder game = EventfulGame(true);
     Bytes bytes;
     {
@@ -261,8 +261,19 @@ TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
     game.globalCode.push_back({"more", Set("global.more", 1)});
     PlayedGame played(game);
     EXPECT_FALSE(GameSave_PerformQueuedLoad());
-    EXPECT_THAT([&] { GameSave_Load(bytes); },
-                testing::ThrowsMessage<WZZVLException>(HasSubstr("Save game format has changed")));
+    EXPECT_THAT(LogOf([&] { EXPECT_FALSE(GameSave_Load(bytes)); }), HasSubstr("other variables"));
+}
+
+TEST(SavedGame, ThatWasEndingGoesOnAndALayerDoesWithoutAShaderThatIsGone) {
+    PlayedGame played(EventfulGame(true));
+    Call("layer_shader", {"Map", 5});
+    for (int request : {ROOM_CHANGE_END_GAME, ROOM_CHANGE_RESTART, ROOM_CHANGE_ABORT}) {
+        RoomChangeRequest = request;
+        const Bytes bytes = Save();
+        ASSERT_TRUE(GameSave_Load(bytes));
+        EXPECT_EQ(RoomChangeRequest, ROOM_CHANGE_NONE);
+    }
+    EXPECT_EQ(Layer_FindByName(Room_Current(), "Map")->shader, -1);
 }
 
 TEST(SavedGame, WithoutACurrentRoomKeepsNothingThatTheCollectorFrees) {
