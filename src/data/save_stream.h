@@ -13,6 +13,7 @@
 class SaveWriter {
   public:
     template<class... Field> void operator()(const Field&... fields) { (Write(fields), ...); }
+    template<class... Field> void Added(const Field&... fields) { (Write(fields), ...); }
     void Count(size_t count) { Write(static_cast<int32_t>(count)); }
     void Whole(float number);           // without its fraction
     void Name(const std::string& text); // an empty one stands for none
@@ -45,6 +46,11 @@ class SaveReader : public ByteReader {
     explicit SaveReader(const ByteReader& bytes) : ByteReader(bytes) {}
 
     template<class... Field> void operator()(Field&... fields) { (Read(fields), ...); }
+    // Fields that the first saves did not have: those leave them as they are.
+    template<class... Field> void Added(Field&... fields) {
+        if (hasAdditions) (Read(fields), ...);
+    }
+    bool hasAdditions = false;
     void Whole(float& number) { number = static_cast<float>(ReadInt32()); }
     void Name(std::string& text);
     // Nothing holds its arrays yet: it must find its place before the collector runs again.

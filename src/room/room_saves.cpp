@@ -212,8 +212,11 @@ void Room_DiscardLive() {
 
 void Room_Restore(SavedRoom& saved) {
     CRoom& room = *(LiveRoomSlots[saved.index] = std::move(saved.room));
-    for (const RoomLayer* layer : room.layers)
+    for (const RoomLayer* layer : room.layers) {
         Layer_SetIDFloor(layer->id);
+        for (const LayerElement* element : layer->elements)
+            Layer_SetElementIDFloor(element->id);
+    }
     for (int view = 0; view < ROOM_VIEWS; ++view) {
         CCamera* camera = Cameras.GetCamera(room.views[view].view_camera);
         if (!camera) continue;

@@ -22,6 +22,14 @@ void ReadVersion(SaveReader& reader) {
     if (reader.ReadInt32() != SAVE_VERSION) reader.Fail("it is of another version");
 }
 
+// Where the number of names stands in the first saves.
+constexpr int32_t WITH_ADDITIONS = -1;
+
+void ReadLayout(SaveReader& reader) {
+    reader.hasAdditions = reader.At(reader.Position()).ReadInt32() == WITH_ADDITIONS;
+    if (reader.hasAdditions) reader.Skip(NUMBER);
+}
+
 // --- the header --------------------------------------------------------------------------------------------
 
 struct SavedHeader {
@@ -78,6 +86,7 @@ void RestoreHeader(SavedHeader& header) {
 
 struct SavedRooms {
     int32_t slotCount = 0, lastInstanceID = 0, lastTileID = 0;
+    int32_t lastLayerID = 0, lastElementID = 0;
     std::vector<SavedRoom> rooms;
 };
 
@@ -98,9 +107,24 @@ void GameSave_ReadRooms(SaveReader& reader, SavedRooms& saved) {
         if (reader.ReadBool32()) saved.rooms.push_back(CRoom_Deserialise(reader, index));
 }
 
+void WriteArrangement(SaveWriter& writer) {
+    writer.Added(Layer_LastID(), Layer_LastElementID());
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room) Room_WriteArrangement(*room, writer);
+}
+
+void ReadArrangement(SaveReader& reader, SavedRooms& saved) {
+    reader.Added(saved.lastLayerID, saved.lastElementID);
+    if (std::max(saved.lastLayerID, saved.lastElementID) > HIGHEST_SAVED_ID) reader.Fail("no ids are left");
+    for (SavedRoom& room : saved.rooms)
+        Room_ReadArrangement(room, reader);
+}
+
 void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
     LastInstanceID = saved.lastInstanceID;
     LastTileID = saved.lastTileID;
+    Layer_SetIDFloor(saved.lastLayerID);
+    Layer_SetElementIDFloor(saved.lastElementID);
     LiveRoomSlots.resize(saved.slotCount);
     for (SavedRoom& room : saved.rooms) {
         for (SavedInstance& instance : room.instances)
@@ -136,10 +160,10 @@ void Read(SaveReader reader, SavedGame& saved) {
     trial.Deserialize(reader);
     GameSave_ReadRooms(reader, saved.rooms);
     saved.virtualKeys = VirtualKeys_Load(reader);
+    ReadLayout(reader);
     GameSave_ReadNames(reader, saved.variables);
     CheckVariableIDs(saved, reader);
-    for (SavedRoom& room : saved.rooms.rooms)
-        Room_ReadArrangement(room, reader);
+    ReadArrangement(reader, saved.rooms);
 }
 
 void Restore(SavedGame& saved) {
@@ -161,9 +185,9 @@ void GameSave_Write(SaveWriter& writer) {
     Cameras.Serialize(writer);
     WriteRooms(writer);
     VirtualKeys_Save(writer);
+    writer(WITH_ADDITIONS);
     GameSave_WriteNames(writer);
-    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
-        if (room) Room_WriteArrangement(*room, writer);
+    WriteArrangement(writer);
 }
 
 bool GameSave_Load(std::span<const uint8_t> bytes) {

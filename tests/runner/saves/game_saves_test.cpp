@@ -300,6 +300,19 @@ TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
     EXPECT_GT(Call("layer_create", {1}).real, later);
 }
 
+TEST(SavedGame, TilemapsAndOtherElementsKeepTheirNumbers) {
+    PlayedGame played(EventfulGame(true));
+    const auto numbers = [] {
+        return std::vector{Call("layer_tilemap_get_id", {"Map"}).real,
+                           Call("layer_sprite_get_id", {"Assets", "Tree"}).real,
+                           Call("layer_background_get_id", {"Sky"}).real};
+    };
+    const std::vector<double> before = numbers();
+    ASSERT_TRUE(GameSave_Load(Save()));
+    EXPECT_EQ(numbers(), before);
+    EXPECT_GT(Call("layer_sprite_create", {"Map", 0, 0, 0}).real, std::ranges::max(before));
+}
+
 TEST(SavedGame, LeavesParticleSystemsOnTheirLayers) {
     PlayedGame played(EventfulGame(true));
     Call("layer_create", {40, "Smoke"});
