@@ -174,7 +174,8 @@ std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& sav
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
-            restored.push_back({CInstance_Deserialise(instance), saved.standings[index]});
+            CInstance_Deserialise(instance);
+            restored.push_back({instance.instance, saved.standings[index]});
             Enter(room, restored.back().instance, restored.back().standing);
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
@@ -200,14 +201,27 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
 
 } // namespace
 
-void Room_DiscardLive() {
-    if (CRoom* room = Room_Current()) Layer_EndRoom(*room); // while its sequences can still look around
+std::unordered_map<int32_t, CInstance*> Room_DiscardLive() {
+    std::unordered_map<int32_t, CInstance*> instances;
+    const auto note = [&](const CRoom& room) {
+        for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+            for (CInstance* instance : *list)
+                instances.emplace(instance->id, instance);
+    };
+    if (CRoom* room = Room_Current()) {
+        Layer_EndRoom(*room); // while its sequences can still look around
+        note(*room);          // first: a room that rests can have instances of the same ids
+    }
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room) note(*room);
+
     // The collector keeps it only while a room runs, and the save may name none.
     EngineInstance_End(Cameras.scriptInstance);
     CollisionTree_Reset();
     Room_SetCurrent(nullptr);
     LiveRoomSlots.clear();
     PendingDestroyCount = 0;
+    return instances;
 }
 
 void Room_Restore(SavedRoom& saved) {

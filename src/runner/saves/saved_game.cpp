@@ -120,17 +120,14 @@ void ReadArrangement(SaveReader& reader, SavedRooms& saved) {
         Room_ReadArrangement(room, reader);
 }
 
-void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
+void RestoreRooms(SavedRooms& saved) {
     LastInstanceID = saved.lastInstanceID;
     LastTileID = saved.lastTileID;
     Layer_SetIDFloor(saved.lastLayerID);
     Layer_SetElementIDFloor(saved.lastElementID);
     LiveRoomSlots.resize(saved.slotCount);
-    for (SavedRoom& room : saved.rooms) {
-        for (SavedInstance& instance : room.instances)
-            variables.Translate(instance.variables);
+    for (SavedRoom& room : saved.rooms)
         Room_Restore(room);
-    }
     ParticleSystem_AttachToRoom();
     if (Room_Current()) GR_SizeWindowForRoom();
 }
@@ -143,6 +140,7 @@ struct SavedGame {
     ByteReader cameras;
     SavedRooms rooms;
     VirtualKeyTable virtualKeys;
+    SavedReferences references;
 };
 
 void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
@@ -164,16 +162,40 @@ void Read(SaveReader reader, SavedGame& saved) {
     GameSave_ReadNames(reader, saved.variables);
     CheckVariableIDs(saved, reader);
     ReadArrangement(reader, saved.rooms);
+    saved.references.Read(reader);
+}
+
+void ChooseInstances(std::vector<SavedRoom>& rooms, std::unordered_map<int32_t, CInstance*> running) {
+    for (SavedRoom& room : rooms)
+        for (SavedInstance& instance : room.instances)
+            if (!instance.IsDead()) CInstance_Choose(instance, std::exchange(running[instance.id], nullptr));
+}
+
+void RestoreVariables(SavedVariables& variables, std::vector<SavedRoom>& rooms, SavedReferences& references) {
+    for (const SavedRoom& room : rooms)
+        references.AddInstances(room.instances);
+    for (SavedRoom& room : rooms) {
+        references.AddInstances(room.instances);
+        for (SavedInstance& instance : room.instances) {
+            if (!instance.instance) continue;
+            variables.Translate(instance.variables);
+            references.Resolve(instance);
+        }
+    }
+    for (const SavedRoom& room : rooms)
+        if (room.index == CurrentRoomIndex) references.AddInstances(room.instances);
+    GameSave_RestoreGlobals(variables, references);
 }
 
 void Restore(SavedGame& saved) {
     ParticleSystem_LeaveLayers();
-    Room_DiscardLive();
+    std::unordered_map<int32_t, CInstance*> running = Room_DiscardLive();
     RestoreHeader(saved.header);
-    GameSave_RestoreGlobals(saved.variables);
+    ChooseInstances(saved.rooms.rooms, std::move(running));
+    RestoreVariables(saved.variables, saved.rooms.rooms, saved.references);
     SaveReader cameras(saved.cameras);
     Cameras.Deserialize(cameras);
-    RestoreRooms(saved.rooms, saved.variables);
+    RestoreRooms(saved.rooms);
     VirtualKeys = saved.virtualKeys;
 }
 
@@ -188,6 +210,7 @@ void GameSave_Write(SaveWriter& writer) {
     writer(WITH_ADDITIONS);
     GameSave_WriteNames(writer);
     WriteArrangement(writer);
+    SavedReferences::Write(writer);
 }
 
 bool GameSave_Load(std::span<const uint8_t> bytes) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "object/instances/instance_saves.h"
+#include "runner/saves/saved_references.h"
 
 struct SavedVariables {
     std::vector<SavedVariable> globals;
@@ -23,4 +24,4 @@ void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
 void GameSave_WriteNames(SaveWriter& writer);
 void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved);
 
-void GameSave_RestoreGlobals(SavedVariables& saved);
+void GameSave_RestoreGlobals(SavedVariables& saved, const SavedReferences& references);

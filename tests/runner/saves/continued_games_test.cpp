@@ -26,6 +26,51 @@ Bytes FirstLayout() {
     return bytes;
 }
 
+void PlayTheJourney(PlayedGame& played, int frames) {
+    Call("room_goto", {journey::ROAD});
+    played.Frames(1 + frames);
+    PlayedGame::TakeNotes();
+}
+
+TEST(ContinuedGame, FindsEverybodyAgain) {
+    Bytes bytes;
+    {
+        PlayedGame played(journey::Game());
+        PlayTheJourney(played, 5);
+        bytes = Save();
+        EXPECT_EQ(played.FrameNotes(2), R"([ 3,0,6,3,6,6,3,"rope" ] [ 3,0,7,3,7,7,3,"rope" ])");
+        ASSERT_TRUE(GameSave_Load(bytes));
+        EXPECT_EQ(played.FrameNotes(2), R"([ 3,0,6,3,6,6,3,"new" ] [ 3,0,7,3,7,7,3,"new" ])")
+            << "the timer rings for the hero who goes on, but a struct is lost";
+    }
+    PlayedGame startedAnew(journey::Game());
+    startedAnew.Frames(1);
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(startedAnew.FrameNotes(2), R"([ 3,0,6,3,6,5,3,"new" ] [ 3,0,7,3,7,5,3,"new" ])")
+        << "timers are not saved";
+}
+
+TEST(ContinuedGame, KnowsInstancesAndFunctionsButNoStructs) {
+    PlayedGame played(journey::Game());
+    PlayTheJourney(played, 5);
+    const Value hero = Call("instance_find", {0, 0}), companion = Call("instance_find", {1, 0});
+    const auto get = [](const Value& instance, const char* name) {
+        return Call("variable_instance_get", {instance, name});
+    };
+    Call("variable_instance_set", {hero, "wave", Call("method", {UNDEFINED, 100'001})});
+    Call("variable_instance_set", {hero, "bag", ArrayOf({get(hero, "belt"), 7})});
+    Call("instance_destroy", {Call("instance_create_depth", {0, 0, 0, 1})}); // the last friend that was made
+    const WZObjectBase* before = get(companion, "hero").object;
+    played.Frames(1);
+    ASSERT_TRUE(GameSave_Load(Save()));
+    EXPECT_EQ(get(companion, "hero").object, before);
+    Check({{"variable_instance_get", {hero, "belt"}, "undefined"},
+           {"variable_instance_get", {hero, "bag"}, "[undefined 7]"},
+           {"is_method", {get(hero, "wave")}, "1"},
+           {"instance_exists", {get(hero, "friendly")}, "0"},
+           {"instance_exists", {get(companion, "hero")}, "1"}});
+}
+
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
     PlayedGame played(journey::Game());
     ASSERT_TRUE(GameSave_Load(FirstLayout()));
