@@ -10,6 +10,7 @@
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "room/room_saves.h"
+#include "runner/frame/room_switching.h"
 #include "runner/loading/game_header.h"
 #include "runner/saves/saved_variables.h"
 
@@ -222,5 +223,6 @@ bool GameSave_Load(std::span<const uint8_t> bytes) {
         return false;
     }
     Restore(saved);
+    FinishBeginning();
     return true;
 }

@@ -8,6 +8,7 @@
 #include "support/data_folder.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
+#include "support/shown_game.h"
 
 using eventful::Bytes, eventful::Save;
 
@@ -69,6 +70,42 @@ TEST(ContinuedGame, KnowsInstancesAndFunctionsButNoStructs) {
            {"is_method", {get(hero, "wave")}, "1"},
            {"instance_exists", {get(hero, "friendly")}, "0"},
            {"instance_exists", {get(companion, "hero")}, "1"}});
+}
+
+// Events and codes in the order in which a game begins, one of which saves it.
+packer::GameBuilder Beginner(const std::string& saver) {
+    packer::GameBuilder game;
+    const auto part = [&](const std::string& name) {
+        return Note(name) + (name == saver ? pieces::Do(pieces::Call("game_save", {"s.sav"})) : "");
+    };
+    for (const std::string name : {"first", "second"})
+        game.objects.push_back({.name = name,
+                                .events = {{"PreCreate", part(name + ".pre")},
+                                           {"Create", part(name + ".create")},
+                                           {"GameStart", part(name + ".game")},
+                                           {"RoomStart", part(name + ".room")}}});
+    game.rooms = {{.name = "room", .creationCode = part("code")}};
+    game.rooms[0].layers = {{.name = "Instances",
+                             .instances = {{.object = "first", .creationCode = part("first.placed")},
+                                           {.object = "second", .creationCode = part("second.placed")}}}};
+    return game;
+}
+
+TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomBegan) {
+    const OwnSaveArea area;
+    const std::vector<std::string> parts = {"first.pre",     "first.create",  "first.placed", "second.pre",
+                                            "second.create", "second.placed", "first.game",   "second.game",
+                                            "code",          "first.room",    "second.room"};
+    for (size_t saver = 0; saver < parts.size(); ++saver) {
+        PlayedGame played(Beginner(parts[saver]));
+        played.Frames(1);
+        std::string all;
+        for (const std::string& part : parts)
+            all += (all.empty() ? "" : " ") + part;
+        EXPECT_EQ(PlayedGame::TakeNotes(), all);
+        Call("game_load", {"s.sav"});
+        EXPECT_EQ(played.FrameNotes(2), all) << "saved in " << parts[saver];
+    }
 }
 
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
