@@ -123,12 +123,16 @@ void CRoom::CopyViews(const CRoom& source) {
     }
 }
 
+void CRoom::GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record) {
+    instance.creationCode = Code_GetCode(record.creationCode);
+    instance.preCreationCode = Code_GetCode(record.preCreationCode);
+}
+
 void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
     const auto isThisOne = [&](const CarriedInstance& carried) { return carried.instance->id == record.id; };
     if (record.object < 0 || std::ranges::any_of(CarriedInstances, isThisOne)) return;
     auto* instance = new CInstance(float(record.x), float(record.y), record.id, record.object, true);
-    instance->creationCode = Code_GetCode(record.creationCode);
-    instance->preCreationCode = Code_GetCode(record.preCreationCode);
+    GiveCreationCode(*instance, record);
     instance->SetImageXScale(record.image_xscale);
     instance->SetImageYScale(record.image_yscale);
     instance->SetImageAngle(record.image_angle);
@@ -146,7 +150,7 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
         Layer_AddInstance(*this, *element->layer, *instance);
     Add(instance);
     CollisionTree_Insert(instance);
-    createdIds.push_back(record.id);
+    beginning.created.push_back(record.id);
 }
 
 // --- the end of a stage ------------------------------------------------------------------------------------
