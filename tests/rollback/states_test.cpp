@@ -152,7 +152,7 @@ TEST(RollbackState, WhatWasSharedIsSharedAgainAndTheDeadComeBack) {
     EXPECT_EQ(bag->GetVarByName("itself").object, bag);
     EXPECT_EQ(bag->GetVarByName("list").array, player->GetVarByName("list").array);
     EXPECT_EQ(Show(player->GetVarByName("list")), "[1 'two' 3L]");
-    EXPECT_EQ(Show(referee.GetVarByName("nothing")), "[]");
+    EXPECT_EQ(referee.GetVarByName("nothing").array, nullptr);
     Check({{"instance_position", {22, 42, int(PLAYER)}, std::to_string(id)},
            {"layer_has_instance", {"Instances", id}, "1"}});
 }
