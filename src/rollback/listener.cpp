@@ -155,7 +155,8 @@ void TellGame(int event, int id, std::initializer_list<EventField> fields) {
 
 // It knows whose it is before its first event.
 void CreatePlayer(int player, RoomLayer& layer) {
-    auto* instance = new CInstance(0, 0, Instance_NewId(RollbackChoices.playerObject), RollbackChoices.playerObject, true);
+    auto* instance =
+        new CInstance(0, 0, Instance_NewId(RollbackChoices.playerObject), RollbackChoices.playerObject, true);
     instance->depth = static_cast<float>(layer.depth);
     Instance_JoinRoom(instance, &layer);
     if (instance->object->usesPhysics) instance->CreatePhysicsBody(nullptr);

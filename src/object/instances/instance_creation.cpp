@@ -17,7 +17,8 @@ int32_t LastManagedInstanceID = 1 << 30; // far from all others, which go on gro
 int32_t Instance_NewId(int32_t object) {
     const CObject* found = Object_Get(object);
     if (!found || !found->managed || !Run_IsRollbackManaged()) return ++LastInstanceID;
-    while (CInstance_FindById(++LastManagedInstanceID)) {} // a loaded game brings ids along
+    while (CInstance_FindById(++LastManagedInstanceID)) {
+    } // a loaded game brings ids along
     return LastManagedInstanceID;
 }
 

@@ -3,9 +3,9 @@
 // must always give the same bytes, whatever was played and taken back before.
 //
 // A record: flags, object, id, the fields, persistent, the alarms, whether there is a motion state and its
-// fields, layer, mouse-over, frame count, the frame of its end, and the variables: their number and ids, then the attributes and the value of each.
-// The script objects that values hold have indices, in the order in which they are first met. The instances of
-// the records come before all others.
+// fields, layer, mouse-over, frame count, the frame of its end, and the variables: their number and ids, then
+// the attributes and the value of each. The script objects that values hold have indices, in the order in
+// which they are first met. The instances of the records come before all others.
 #pragma once
 
 #include <cstdint>

@@ -78,7 +78,8 @@ WZObjectBase* MakeStandIn(ObjectKind kind, int32_t instanceId) {
 
 } // namespace
 
-// Only these variables are left afterwards, in the order in which they came: game code can ask for their names.
+// Only these variables are left afterwards, in the order in which they came: game code can ask for their
+// names.
 void RollbackReader::KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids) {
     const auto isThere = [&](int32_t id) { return holder.FindVar(id) != nullptr; };
     const int32_t present = holder.Variables() ? holder.Variables()->Count() : 0;

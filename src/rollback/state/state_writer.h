@@ -1,5 +1,5 @@
-// Turns instances into the records of state_format.h. One writer serves one saved frame, and notes each object
-// that it meets in that frame's table.
+// Turns instances into the records of state_format.h. One writer serves one saved frame, and notes each
+// object that it meets in that frame's table.
 #pragma once
 
 #include <vector>
@@ -28,7 +28,7 @@ class RollbackWriter {
 
     ByteWriter& out;
     SavedObjects& objects;
-    CRobinHoodMap<uint64_t, int32_t> indices; // by address, as a number: its hash scatters neighbours better
+    CRobinHoodMap<uint64_t, int32_t> indices;  // by address, as a number: its hash scatters neighbours better
     std::vector<VariableMap::Entry> variables; // of the objects that are being written
     bool complete = true;
 };
