@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "collision/collision_tree.h"
-#include "core/check.h"
 #include "core/game_format.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
@@ -204,9 +203,8 @@ void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
     const int64_t frame = Run_GetCurrentFrame();
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
-        if (!instance->Has(INSTANCE_DESTROY_PENDING) || instance->destroyFrame >= limit) continue;
-        CHECK_RULE(PendingDestroyCount > 0, "every instance that is to go later was counted");
-        --PendingDestroyCount;
+        const bool waits = instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED);
+        if (!waits || instance->destroyFrame >= limit) continue;
         if (instance->Has(INSTANCE_PENDING_RUNS_EVENT)) {
             instance->Destroy();
         } else {

@@ -134,6 +134,7 @@ class CRoom : public EngineObject, public RoomInstances {
     static void GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record);
     void ApplyActivation();                             // each instance moves to the list that it belongs to
     void RemoveDeadInstances(bool throughCurrentFrame); // true: also what a rollback session holds back
+    void DestroyPendingInstances(bool throughCurrentFrame); // the events of that, but nothing leaves the room
     void CleanUpPersistentInstances();
     void RemoveInstance(CInstance* instance); // which lives on elsewhere
     void DeleteActiveInstances();             // without events
@@ -160,7 +161,6 @@ class CRoom : public EngineObject, public RoomInstances {
   private:
     void CopyViews(const CRoom& source);
     void CreatePlacedInstance(const RoomInstanceRecord& record);
-    void DestroyPendingInstances(bool throughCurrentFrame);
     void Delete(CInstance* instance);
 };
 
