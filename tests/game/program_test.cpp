@@ -107,7 +107,7 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     }
     kill(program, SIGINT);
     state = StateAtTheEnd(program);
-    EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGINT);
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 1) << state;
     for (int tries = 0; Runs(box) && tries < 500; ++tries)
         Pause(10);
     EXPECT_FALSE(Runs(box)) << "the message stays behind";

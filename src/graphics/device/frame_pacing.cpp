@@ -12,6 +12,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
 #include "host/desktop/events.h"
+#include "host/upcalls.h"
 
 namespace {
 
@@ -149,6 +150,12 @@ bool GR_Present() {
     if (GameDisplay.resetCountdown != 1) HandlePresent(GR_Device()->Present(ChooseInterval()));
     MeasureRefreshRate();
     return true;
+}
+
+void Host_ShowPictureAgain() {
+    if (!GR_HasDevice() || GameDisplay.firstPresent) return;
+    CopyToBackBuffer();
+    GR_Device()->Present(0);
 }
 
 // --- waiting for the moment -------------------------------------------------------------------------------

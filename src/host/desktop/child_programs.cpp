@@ -1,6 +1,8 @@
 #include "host/desktop/child_programs.h"
 
 #include <csignal>
+#include <sys/wait.h>
+#include <thread>
 
 pid_t Child_Start(std::vector<std::string> words, const posix_spawn_file_actions_t& files,
                   char** environment) {
@@ -22,4 +24,9 @@ pid_t Child_Start(std::vector<std::string> words, const posix_spawn_file_actions
         process = -1;
     posix_spawnattr_destroy(&attributes);
     return process;
+}
+
+// Somebody has to ask how it ended, or its entry stays in the system's list.
+void Child_Forget(pid_t process) {
+    if (process > 0) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
 }

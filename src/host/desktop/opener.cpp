@@ -4,8 +4,6 @@
 #include <cctype>
 #include <cstdio>
 #include <fcntl.h>
-#include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
 #include "host/desktop/child_programs.h"
@@ -22,7 +20,7 @@ bool Host_OpenUrl(const std::string& url) {
     posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
     const pid_t process = Child_Start({"xdg-open", url}, actions);
     posix_spawn_file_actions_destroy(&actions);
-    if (process > 0) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    Child_Forget(process);
     return process > 0;
 }
 

@@ -2,11 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <stdexcept>
+#include <thread>
 
 #include "host/desktop/clipboard.h"
 #include "host/desktop/dialogs.h"
@@ -125,6 +127,13 @@ class RealWindow : public testing::Test {
         return reinterpret_cast<Function*>(found);
     }
 
+    static Lines Focus(Window on, size_t events = 2) {
+        Display* connection = Native().first;
+        X11<decltype(XSetInputFocus)>("XSetInputFocus")(connection, on, RevertToNone, CurrentTime);
+        X11<decltype(XFlush)>("XFlush")(connection);
+        return Events(events);
+    }
+
     static inline std::unique_ptr<TestDisplay> display;
     static inline HostWindow* window = nullptr;
 };
@@ -229,19 +238,14 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
 }
 
 TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
-    const auto [connection, nativeWindow] = Native();
-    const auto focus = [connection](Window on) {
-        X11<decltype(XSetInputFocus)>("XSetInputFocus")(connection, on, RevertToNone, CurrentTime);
-        X11<decltype(XFlush)>("XFlush")(connection);
-        return Events(2);
-    };
+    const Window nativeWindow = Native().second;
     {
         const OpenDialogMark dialog;
-        EXPECT_THAT(focus(None), ElementsAre("deactivated", "no focus"));
-        EXPECT_THAT(focus(nativeWindow), ElementsAre("activated", "focus"));
+        EXPECT_THAT(Focus(None), ElementsAre("deactivated", "no focus"));
+        EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
     }
-    EXPECT_THAT(focus(None), ElementsAre("deactivated by another program", "no focus"));
-    EXPECT_THAT(focus(nativeWindow), ElementsAre("activated", "focus"));
+    EXPECT_THAT(Focus(None), ElementsAre("deactivated by another program", "no focus"));
+    EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
 }
 
 TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
@@ -321,6 +325,38 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     EXPECT_FALSE(Host_Ask({HostQuestionKind::text, "Nobody", "can ask", "x", {}, {}}).accepted);
     setenv("PATH", path.c_str(), 1);
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
+    Focus(PointerRoot, 0); // keys go to whatever lies under the mouse
+    const struct {
+        const char* key;
+        int escape, pressed;
+    } cases[] = {{"Return", 1, 0}, {"Escape", 1, 1}, {"Escape", -1, 2}};
+    for (const auto& test : cases) {
+        std::atomic<bool> answered = false;
+        std::thread player([&] {
+            while (!answered)
+                display->Play("mousemove 512 280 sleep 0.2 key " + std::string(test.key));
+        });
+        EXPECT_EQ(Host_ShowMessage({"Box", "text", {"Abort", "Ignore", "Copy"}, test.escape}), test.pressed);
+        answered = true;
+        player.join();
+    }
+    Focus(Native().second, 0);
+}
+
+TEST_F(RealWindow, ACopiedTextDoesNotNeedWhoeverCopiedIt) {
+    const auto owner = X11<decltype(XGetSelectionOwner)>("XGetSelectionOwner");
+    Display* connection = Native().first;
+    const Atom clipboard = X11<decltype(XInternAtom)>("XInternAtom")(connection, "CLIPBOARD", False);
+    Host_SetClipboardText("before");
+    const Window before = owner(connection, clipboard);
+    Host_KeepClipboardText("größer");
+    for (int tries = 0; owner(connection, clipboard) == before && tries < 3000; ++tries)
+        Host_Sleep(10'000);
+    EXPECT_NE(owner(connection, clipboard), before);
+    EXPECT_EQ(Host_GetClipboardText(), "größer");
 }
 
 TEST_F(RealWindow, TheClipboardKeepsText) {
