@@ -180,7 +180,8 @@ void RestoreVariables(SavedVariables& variables, std::vector<SavedRoom>& rooms, 
         for (SavedInstance& instance : room.instances) {
             if (!instance.instance) continue;
             variables.Translate(instance.variables);
-            references.Resolve(instance);
+            for (SavedVariable& variable : instance.variables)
+                references.Resolve(variable.value, instance.instance->FindVar(variable.id));
         }
     }
     for (const SavedRoom& room : rooms)

@@ -1,7 +1,5 @@
 #include "runner/saves/saved_references.h"
 
-#include <span>
-
 #include "value/collector/collector.h"
 #include "value/objects/script_object.h"
 #include "value/ref_array.h"
@@ -36,24 +34,19 @@ RValue SavedReferences::Find(int64_t number) const {
     return found != instancesById.end() ? RValue::Object(found->second) : RValue::Real(id);
 }
 
-bool SavedReferences::Resolve(RValue& value) const {
+// A function is part of what the game can do, not of what has happened: where one stands it stays.
+bool SavedReferences::Resolve(RValue& value, const RValue* present) const {
     if (value.kind == VALUE_ARRAY) {
+        const auto* before = present && present->kind == VALUE_ARRAY ? present->array : nullptr;
         const OwnerScope owner(value.array);
-        for (RValue& item : std::span(value.array->items, value.array->length))
-            Resolve(item);
+        for (int index = 0; index < value.array->length; ++index)
+            Resolve(value.array->items[index],
+                    before && index < before->length ? &before->items[index] : nullptr);
     } else if (const int64_t number = SavedObject_Number(value)) {
         RValue_Assign(value, Find(number));
+        if (value.kind == VALUE_UNDEFINED && present && RValue_GetMethod(*present))
+            RValue_Assign(value, *present);
         return value.kind != VALUE_UNDEFINED;
     }
     return true;
-}
-
-// A function in a variable is part of what the instance can do, not of what has happened: one that goes on
-// keeps it.
-void SavedReferences::Resolve(SavedInstance& holder) const {
-    for (SavedVariable& variable : holder.variables) {
-        if (Resolve(variable.value)) continue;
-        const RValue* cell = holder.instance->FindVar(variable.id);
-        if (cell && RValue_GetMethod(*cell)) RValue_Assign(variable.value, *cell);
-    }
 }

@@ -16,9 +16,9 @@ class SavedReferences {
 
     // Those of one room. Rooms can have instances of the same ids: the ones that were added last are meant.
     void AddInstances(const std::vector<SavedInstance>& instances);
-    // Puts the instances into the value. False when it was itself an object that is lost.
-    bool Resolve(RValue& value) const;
-    void Resolve(SavedInstance& holder) const;
+    // Puts the instances into the value of a variable, which holds `present` until now, or null for nothing.
+    // False when the value was itself an object that is lost.
+    bool Resolve(RValue& value, const RValue* present) const;
 
   private:
     RValue Find(int64_t number) const;

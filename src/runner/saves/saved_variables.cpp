@@ -101,7 +101,7 @@ void GameSave_RestoreGlobals(SavedVariables& saved, const SavedReferences& refer
 
     for (SavedVariable& global : saved.globals) {
         const RValue* cell = GlobalObject->FindVar(global.id);
-        const bool isLost = !references.Resolve(global.value);
+        const bool isLost = !references.Resolve(global.value, cell);
         if (cell && IsEnginesOwn(*cell)) continue;
         if (!isLost || !StaysAsItIs(cell, global.id)) Variable_Restore(*GlobalObject, global);
     }

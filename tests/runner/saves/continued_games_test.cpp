@@ -58,15 +58,16 @@ TEST(ContinuedGame, KnowsInstancesAndFunctionsButNoStructs) {
     const auto get = [](const Value& instance, const char* name) {
         return Call("variable_instance_get", {instance, name});
     };
-    Call("variable_instance_set", {hero, "wave", Call("method", {UNDEFINED, 100'001})});
-    Call("variable_instance_set", {hero, "bag", ArrayOf({get(hero, "belt"), 7})});
+    const Value wave = Call("method", {UNDEFINED, 100'001});
+    Call("variable_instance_set", {hero, "wave", wave});
+    Call("variable_instance_set", {hero, "bag", ArrayOf({get(hero, "belt"), 7, wave})});
     Call("instance_destroy", {Call("instance_create_depth", {0, 0, 0, 1})}); // the last friend that was made
     const WZObjectBase* before = get(companion, "hero").object;
     played.Frames(1);
     ASSERT_TRUE(GameSave_Load(Save()));
     EXPECT_EQ(get(companion, "hero").object, before);
     Check({{"variable_instance_get", {hero, "belt"}, "undefined"},
-           {"variable_instance_get", {hero, "bag"}, "[undefined 7]"},
+           {"variable_instance_get", {hero, "bag"}, "[undefined 7 " + Show(wave) + "]"},
            {"is_method", {get(hero, "wave")}, "1"},
            {"instance_exists", {get(hero, "friendly")}, "0"},
            {"instance_exists", {get(companion, "hero")}, "1"}});
