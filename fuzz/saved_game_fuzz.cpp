@@ -13,7 +13,8 @@ namespace {
 
 using eventful::Bytes, eventful::Do, eventful::Save;
 
-// With values of every kind, a name that is made while it runs, a virtual key, and an instance that sleeps.
+// With values of every kind, a name that is made while it runs, a virtual key, and an instance that sleeps
+// and knows itself.
 packer::GameBuilder MakeGame(bool layers) {
     packer::GameBuilder game = eventful::EventfulGame(layers);
     const std::string values = "push.s \"text\"\nconv.s.v\npush.l 5\nconv.l.v\npush.b true\nconv.b.v\n"
@@ -23,7 +24,8 @@ packer::GameBuilder MakeGame(bool layers) {
     game.globalCode.push_back({"values", values + "pop.v.v global.row\n" + madeName});
     game.objects.push_back(
         {.name = "obj_sleeper",
-         .events = {{"Create", values + "pop.v.v self.row\n" + Do("virtual_key_add", {0, 0, 8, 8, 32})},
+         .events = {{"Create", values + "pop.v.v self.row\ncall.i @@This@@ 0\npop.v.v self.me\n" +
+                                   Do("virtual_key_add", {0, 0, 8, 8, 32})},
                     {"Step", sleep}}});
     for (packer::Room& room : game.rooms)
         (layers ? room.layers[0].instances : room.instances).push_back({"obj_sleeper"});
@@ -73,7 +75,7 @@ extern "C" int LLVMFuzzerInitialize(int* argc, char*** argv) {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (!GameSave_Load(Sound)) __builtin_trap();
-    static const Bytes before = Save();
+    const Bytes before = Save(); // numbers of layers and elements go on from input to input
     Bytes damaged = Sound;
     Damage(damaged, ReadEdits(data, size));
     const ErrorSuppression quiet; // the game's code meets variables that are no longer what they were

@@ -10,6 +10,7 @@
 #include "core/byte_reader.h"
 #include "packer/game_builder.h"
 #include "seeds.h"
+#include "support/ogg_pages.h"
 #include "support/wave_file.h"
 
 using namespace WZOpenAL;
@@ -29,13 +30,17 @@ void Play(ALname buffer) {
     alDeleteBuffers(1, &buffer);
 }
 
+// From every place, whatever went wrong before: game code seeks when it likes.
 void Stream(const OggSource& source) {
     OggDecoder decoder;
     if (decoder.Open(source) != 0) return;
     int16_t samples[OGG_CHUNK_SAMPLES];
     std::string fault;
-    decoder.Seek(decoder.Length() - 100);
-    decoder.Read(samples, true, fault);
+    decoder.Read(samples, false, fault);
+    for (const int64_t place : {decoder.Length() - 100, decoder.Length() / 2, int64_t{0}}) {
+        decoder.Seek(place);
+        decoder.Read(samples, true, fault);
+    }
 }
 
 // From the first place where the id stands to the end, whatever length the chunk claims.
@@ -81,6 +86,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     alSetBufferOwnsData(decoded);
     Play(decoded);
     Stream(ogg);
+    std::vector<uint8_t> mended(data, data + size);
+    MendChecksums(mended);
+    Stream({.bytes = mended});
     LoadChunks(ogg.bytes);
     Audio_Shutdown();
     return 0;

@@ -123,7 +123,7 @@ CAudioVoice* Audio_AllocVoice(int32_t soundId, float priority) {
 // A voice that knows nothing of its last use.
 CAudioVoice* TakeVoice(int32_t soundId, float priority, bool loop) {
     CAudioVoice* voice = Audio_AllocVoice(soundId, priority);
-    if (!voice) return nullptr;
+    if (!voice || !Audio_GetSoundToPlay(soundId)) return nullptr; // the voice was a queue's, with this chunk
     AudioEmitter_RemoveVoice(*voice);
     LastVoiceId = LastVoiceId < INT32_MAX ? LastVoiceId + 1 : VOICE_ID_BASE + 1;
     voice->id = LastVoiceId;
@@ -288,6 +288,7 @@ void Audio_HardStopSound(int32_t soundId) {
 void Audio_StopAll(bool hard) {
     for (CAudioVoice& voice : AudioVoices)
         Audio_StopVoice(voice, hard);
+    OggAudio.StopSyncGroups(hard);
 }
 
 void Audio_ReleaseVoice(CAudioVoice& voice) {

@@ -59,7 +59,7 @@ CAudioVoice* Audio_ReserveVoice(int32_t soundId, float priority, bool loop);
 void Audio_StopVoice(CAudioVoice& voice, bool hard);
 void Audio_StopSound(int32_t id);
 void Audio_HardStopSound(int32_t soundId);
-void Audio_StopAll(bool hard);
+void Audio_StopAll(bool hard);               // the sync groups too
 void Audio_ReleaseVoice(CAudioVoice& voice); // frees it for other sounds; a play queue keeps its chunks
 void Audio_ResetVoice(CAudioVoice& voice);   // the same, and its source is emptied
 

@@ -349,9 +349,13 @@ void Sort(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
         Array_Sort(*array, RValue_ToBool(args[1]));
 }
 
-// Who owns the arrays that compiled code makes next.
-void SetOwner(RValue&, CInstance*, CInstance*, int, RValue* args) {
-    CurrentArrayOwner = Arg_GetPtrOrInt(args, 0);
+// Who owns the arrays that compiled code makes next. It names the objects that it runs for by their
+// addresses.
+void SetOwner(RValue&, CInstance* self, CInstance* other, int, RValue* args) {
+    const int64_t named = Arg_GetPtrOrInt(args, 0);
+    CurrentArrayOwner = named;
+    for (const WZObjectBase* object : {Caller_Object(self), Caller_Object(other)})
+        if (reinterpret_cast<int64_t>(object) == named) CurrentArrayOwner = Array_OwnerMark(object);
 }
 
 constexpr BuiltinRow TABLE[] = {

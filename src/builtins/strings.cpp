@@ -4,6 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "value/upcalls.h"
+
 namespace {
 
 size_t NextChar(std::string_view text, size_t offset) {
@@ -36,11 +38,13 @@ size_t Walk(const GameText& text, size_t& offset, size_t until, size_t mostChars
 }
 
 // Where every eighth character of a long text begins, as far as anybody has asked. Games walk texts by
-// positions, and would otherwise count from the beginning for each.
+// positions, and would otherwise count from the beginning for each. An index belongs to its text, whose
+// record notes the index's number, and goes along when the text grows.
 class CharIndex {
   public:
     // Null for a text that is counted faster than indexed.
     static CharIndex* Of(const GameText& text);
+    static void Drop(uint16_t number);
 
     size_t OffsetOf(const GameText& text, size_t chars) {
         while (starts.size() <= chars / STRIDE && Extend(text))
@@ -62,6 +66,12 @@ class CharIndex {
   private:
     static constexpr size_t STRIDE = 8, SHORTEST = 48;
 
+    [[gnu::noinline]] void FollowGrowth(size_t newSize) {
+        // The old end came after fewer characters than the other entries, or in the middle of one.
+        if (starts.size() > 1 && starts.back() == size) starts.pop_back();
+        count = (starts.size() - 1) * STRIDE;
+        size = newSize;
+    }
     bool Extend(const GameText& text) {
         size_t offset = starts.back();
         if (offset == text.size()) return false;
@@ -70,29 +80,48 @@ class CharIndex {
         return true;
     }
 
-    const RefString* record = nullptr; // only compared: it may be gone
-    std::vector<uint32_t> starts;      // the last one may be the end, after fewer characters
-    size_t count = 0;                  // of the characters before the last one
+    std::vector<uint32_t> starts = {0}; // the last one may be the end, after fewer characters
+    size_t count = 0;                   // of the characters before the last one
+    size_t size = 0;                    // of the text
 };
 
-// A record that has changed, and a new one in the place of an old one, do not bear the note.
+// By their numbers, from 1 on. Texts are still let go of while the program ends, so these stay.
+std::vector<CharIndex>& Indexes = *new std::vector<CharIndex>;
+std::vector<uint16_t>& UnusedIndexes = *new std::vector<uint16_t>;
+
+[[gnu::noinline]] uint16_t NewIndex() {
+    if (!UnusedIndexes.empty()) {
+        const uint16_t number = UnusedIndexes.back();
+        UnusedIndexes.pop_back();
+        return number;
+    }
+    if (Indexes.size() == UINT16_MAX) return 0;
+    Indexes.emplace_back();
+    return static_cast<uint16_t>(Indexes.size());
+}
+
 CharIndex* CharIndex::Of(const GameText& text) {
-    static CharIndex recent[4];
-    static size_t turn = 0;
     if (!text.record || text.size() < SHORTEST) return nullptr;
-    CharIndex* index = std::ranges::find(recent, text.record, &CharIndex::record);
-    if (index == std::end(recent))
-        index = &recent[turn++ % std::size(recent)];
-    else if (text.record->Noted().isIndexed)
-        return index;
-    index->starts.assign(1, 0);
-    index->count = 0;
-    index->record = text.record;
-    text.record->Noted().isIndexed = true;
-    return index;
+    uint16_t& number = text.record->Noted().index;
+    if (number == 0) number = NewIndex();
+    if (number == 0) return nullptr;
+    CharIndex& index = Indexes[number - 1];
+    if (index.size != text.size()) index.FollowGrowth(text.size());
+    return &index;
+}
+
+void CharIndex::Drop(uint16_t number) {
+    constexpr size_t WORTH_KEEPING = 64;
+    CharIndex& index = Indexes[number - 1];
+    index.starts.resize(1);
+    if (index.starts.capacity() > WORTH_KEEPING) index.starts.shrink_to_fit();
+    index.size = 0;
+    UnusedIndexes.push_back(number);
 }
 
 } // namespace
+
+void String_DropIndex(uint16_t index) { CharIndex::Drop(index); }
 
 int32_t strings_detail::CountWideChars(const GameText& text, size_t until) {
     size_t offset = 0;

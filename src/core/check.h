@@ -31,5 +31,9 @@ template<class Kind> class CheckScope {
     inline static int open = 0;
 };
 
+// True on the main thread, and on one that does its work while it waits.
+bool Check_OnMainThread();
+inline thread_local bool StandsInForMainThread = false;
+
 // Says it on the error output, and ends the program where it stands.
 [[noreturn]] void Check_ReportBrokenRule(const char* rule, const char* file, int line);

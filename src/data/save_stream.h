@@ -5,6 +5,7 @@
 
 #include <span>
 #include <string>
+#include <vector>
 
 #include "core/byte_reader.h"
 #include "data/buffers/byte_buffer.h"
@@ -13,6 +14,7 @@
 class SaveWriter {
   public:
     template<class... Field> void operator()(const Field&... fields) { (Write(fields), ...); }
+    template<class... Field> void Added(const Field&... fields) { (Write(fields), ...); }
     void Count(size_t count) { Write(static_cast<int32_t>(count)); }
     void Whole(float number);           // without its fraction
     void Name(const std::string& text); // an empty one stands for none
@@ -20,6 +22,8 @@ class SaveWriter {
 
     IBuffer& Buffer() { return buffer; }
     std::span<const uint8_t> Bytes() const { return {buffer.data, static_cast<size_t>(buffer.position)}; }
+    // Structs, methods and instances in the values so far, of which those tell only that they were there.
+    const std::vector<WZObjectBase*>& Objects() const { return objects; }
     bool IsComplete() const { return complete; } // false when memory ran out
 
   private:
@@ -33,6 +37,7 @@ class SaveWriter {
     void Write(int type, const RValue& value) { complete &= buffer.Write(type, value) == BUFFER_OK; }
 
     Buffer_Standard buffer{128 * 1024, buffer_grow, 1};
+    std::vector<WZObjectBase*> objects;
     bool complete = true;
 };
 
@@ -45,10 +50,17 @@ class SaveReader : public ByteReader {
     explicit SaveReader(const ByteReader& bytes) : ByteReader(bytes) {}
 
     template<class... Field> void operator()(Field&... fields) { (Read(fields), ...); }
+    // Fields that the first saves did not have: those leave them as they are.
+    template<class... Field> void Added(Field&... fields) {
+        if (hasAdditions) (Read(fields), ...);
+    }
+    bool hasAdditions = false;
     void Whole(float& number) { number = static_cast<float>(ReadInt32()); }
     void Name(std::string& text);
-    // Nothing holds its arrays yet: it must find its place before the collector runs again.
+    // Nothing holds its arrays yet: it must find its place before the collector runs again. Objects in it
+    // read as undefined, with a payload: their number among all in the save, from 1.
     ScopedValue Value();
+    int32_t ObjectCount() const { return objectCount; }
 
   private:
     void Read(bool& flag) { flag = ReadBool32(); }
@@ -57,4 +69,12 @@ class SaveReader : public ByteReader {
     void Read(float& number) { number = ReadFloat(); }
     void Read(double& number) { number = ReadDouble(); }
     void Read(std::string& text) { text = ReadText(); }
+    void NumberObjects(RValue& value);
+
+    int32_t objectCount = 0;
 };
+
+// 0 for a value that was none.
+inline int64_t SavedObject_Number(const RValue& value) {
+    return value.kind == VALUE_UNDEFINED ? value.int64 : 0;
+}

@@ -19,7 +19,7 @@ constexpr int SMALLEST_VALUE = 4;
 
 using OpenArrays = std::vector<const RefDynamicArrayOfRValue*>;
 
-bool Write(const RValue& value, IBuffer& buffer, OpenArrays& open) {
+bool Write(const RValue& value, IBuffer& buffer, OpenArrays& open, std::vector<WZObjectBase*>* objects) {
     auto write = [&](int type, const RValue& item) { return buffer.Write(type, item) == BUFFER_OK; };
 
     // An array that holds itself, or too many others, would never end.
@@ -47,11 +47,14 @@ bool Write(const RValue& value, IBuffer& buffer, OpenArrays& open) {
         bool written = write(buffer_s32, RValue::Int32(length));
         open.push_back(value.array);
         for (int i = 0; written && i < length; ++i) {
-            written = Write(value.array->items[i], buffer, open);
+            written = Write(value.array->items[i], buffer, open, objects);
         }
         open.pop_back();
         return written;
     }
+    case VALUE_OBJECT:
+        if (objects) objects->push_back(value.object);
+        return true;
     default:
         return true;
     }
@@ -119,9 +122,9 @@ bool Read(RValue& value, IBuffer& buffer, size_t depth) {
 
 } // namespace
 
-bool RValue_Serialise(const RValue& value, IBuffer& buffer) {
+bool RValue_Serialise(const RValue& value, IBuffer& buffer, std::vector<WZObjectBase*>* objects) {
     OpenArrays open;
-    return Write(value, buffer, open);
+    return Write(value, buffer, open, objects);
 }
 
 bool RValue_Deserialise(RValue& value, IBuffer& buffer) {

@@ -134,5 +134,5 @@ void Audio_SyncGroupDebugDraw() {
     DrawSyncBuffers(group->Source(), 1);
     const int32_t state = alGetSourcei(group->Source(), AL_SOURCE_STATE);
     for (int number = 0; number < count; ++number)
-        DrawMember(members[number], number, state, status.samplesPlayed, RowY(3 + number));
+        DrawMember(members[number], number, state, status.framesPlayed, RowY(3 + number));
 }

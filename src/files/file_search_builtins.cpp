@@ -1,7 +1,7 @@
 // The file_find functions: one search at a time, over what the game has written and what came with it.
-#include <algorithm>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "files/builtin_tables.h"
@@ -28,9 +28,10 @@ void Collect(const std::string& mask, int attributes) {
     std::vector<HostFolderEntry> entries;
     const std::string folder = Path_GetDirectory(mask, true);
     if (folder.empty() || !Host_ListFolder(folder, Path_GetFileName(mask), entries)) return;
+    const std::unordered_set<std::string> before(FoundNames.begin(), FoundNames.end());
     for (const HostFolderEntry& entry : entries)
         if (IsWanted(entry.info, attributes) && !LoadSave_IsUnfinished(entry.name) &&
-            std::find(FoundNames.begin(), FoundNames.end(), entry.name) == FoundNames.end())
+            !before.contains(entry.name))
             FoundNames.push_back(entry.name);
 }
 

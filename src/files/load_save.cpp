@@ -42,11 +42,12 @@ void RemoveStaleSaves(const std::string& folder) {
     }
 }
 
-// The old file stays whole until the new one is on the disk, so that neither a full disk nor a crash takes
+// The old file stays whole until the new one has all its bytes, so that neither a full disk nor a crash takes
 // both.
-HostResult Replace(const std::string& path, const void* data, size_t length) {
+HostResult Replace(const std::string& path, const void* data, size_t length, bool waitForDisk) {
     if (path.empty()) return {ELOOP};
-    if (Host_HasDevice(path)) return WriteToDevice(path, data, length); // has nothing to lose
+    const HostFileInfo old = Host_GetExactFileInfo(path);
+    if (old.device) return WriteToDevice(path, data, length); // has nothing to lose
     const std::string folder = Path_GetDirectory(path, true);
     if (IsFirstSaveIn(folder)) RemoveStaleSaves(folder);
     const std::string unfinished = folder + std::string(UNFINISHED) + Host_NewUuid();
@@ -54,7 +55,7 @@ HostResult Replace(const std::string& path, const void* data, size_t length) {
     HostResult result = file.Open(unfinished, "wbx");
     if (result && !file.TryLock()) result = {EBUSY};
     if (result) result = file.Write(data, length);
-    if (result) result = file.Sync();
+    if (result) result = waitForDisk ? file.Sync() : old.exists ? file.BeginSync() : file.Flush();
     if (result) result = Host_ReplaceFile(unfinished, path);
     if (!result) static_cast<void>(Host_DeleteFile(unfinished));
     return result;
@@ -69,16 +70,27 @@ bool LoadSave_IsUnfinished(const std::string& fileName) {
 
 // --- by name -----------------------------------------------------------------------------------------------
 
-bool LoadSave_WriteFile(const char* name, const void* data, size_t length) {
+namespace {
+
+bool Write(const char* name, const void* data, size_t length, bool waitForDisk) {
     const std::string place = LoadSave_ResolveSavePath(name);
     if (place.empty()) return false;
     // Where a link leads, so that the link stays; and a file that exists in another letter case.
     const std::string path = Host_RealPath(place);
     File_CreateParentDirectory(path);
-    const HostResult result = Replace(path, data, length);
+    const HostResult result = Replace(path, data, length, waitForDisk);
     if (!result)
         DebugConsole.Output("Error! '%s' cannot be saved: %s\n", place.c_str(), result.Text().c_str());
     return bool(result);
+}
+
+} // namespace
+
+bool LoadSave_WriteFile(const char* name, const void* data, size_t length) {
+    return Write(name, data, length, true);
+}
+bool LoadSave_WriteQuickly(const char* name, const void* data, size_t length) {
+    return Write(name, data, length, false);
 }
 
 bool LoadSave_DeleteFile(const char* name) { return bool(Host_DeleteFile(LoadSave_ResolveSavePath(name))); }

@@ -13,6 +13,10 @@
 // Into the save area, replacing the file; missing folders are made. False, with the old file intact and a
 // message on the console, when that fails.
 bool LoadSave_WriteFile(const char* name, const void* data, size_t length);
+// The same without waiting for the disk, which can take as long as several frames. A crash of this program
+// takes nothing, but one of the whole system may take what was written moments before. For what can be made
+// again.
+bool LoadSave_WriteQuickly(const char* name, const void* data, size_t length);
 bool LoadSave_DeleteFile(const char* name); // from the save area only
 
 // From the save area, and from wherever games may read. Nothing when there is no such file.

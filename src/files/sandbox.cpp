@@ -44,11 +44,11 @@ std::string PathIn(const std::string& folder, std::string_view name) {
 // exact name: another program may have one that differs in letter case only, and would be taken for ours.
 std::string FindSaveArea(SaveAccess access) {
     const std::string saves = Runner_GetSaveDirectory();
-    if (saves.empty() || Host_HasFolder(saves)) return saves;
+    if (saves.empty() || Host_GetExactFileInfo(saves).folder) return saves;
     if (access == SaveAccess::look) return {};
     File_CreateParentDirectory(saves.substr(0, saves.size() - 1));
     const HostResult made = Host_MakeFolder(saves);
-    if (made || Host_HasFolder(saves)) return saves;
+    if (made || Host_GetExactFileInfo(saves).folder) return saves;
     DebugConsole.Output("Error! The folder '%s' cannot be made: %s\n", saves.c_str(), made.Text().c_str());
     return {};
 }

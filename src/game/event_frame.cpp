@@ -15,7 +15,7 @@ CompiledFrame* EventFrames = nullptr;
 EventFrame::EventFrame(const char* name, CInstance* self, CInstance* other)
     : self(self), other(other), frame{EventFrames, name, 0}, outerArrayOwner(CurrentArrayOwner) {
     EventFrames = &frame;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(self);
+    CurrentArrayOwner = Array_OwnerMark(self);
 }
 
 EventFrame::~EventFrame() {

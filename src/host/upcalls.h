@@ -3,3 +3,6 @@
 
 // Writes a text to the engine's debug console, as it stands: the text brings its own line end (core).
 void Host_Log(const char* text);
+
+// The window's picture is damaged while the engine waits for the player (graphics).
+void Host_ShowPictureAgain();

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <cstring>
 #include <list>
+#include <map>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -21,7 +22,7 @@ namespace {
 struct BufferAsyncFile {
     int buffer;
     std::string name;
-    std::vector<uint8_t> data; // of a save
+    std::vector<uint8_t> data; // of a save; of a load once it was read
     int count = 0;             // of a load: how much of the file, and where to in the buffer
     int offset = 0;
 };
@@ -41,13 +42,9 @@ std::string PathInGroup(const std::string& group, const std::string& name) {
     return IsRelative(name) && !group.empty() && !name.empty() ? group + "/" + name : name;
 }
 
-bool LoadFile(const std::string& group, const BufferAsyncFile& file) {
-    auto bytes = LoadSave_ReadWholeFile(LoadSave_FindFile(PathInGroup(group, file.name).c_str()));
-    if (!bytes) bytes = LoadSave_ReadWholeFile(LoadSave_FindFile(file.name.c_str()));
-    if (!bytes) return false;
-    Buffer_CopyFromMemory(Buffer_Get(file.buffer), bytes->data(), static_cast<int>(bytes->size()), 0,
-                          file.count, file.offset, true, false, false);
-    return true;
+std::optional<std::vector<uint8_t>> ReadFile(const std::string& group, const std::string& name) {
+    auto bytes = LoadSave_ReadWholeFile(LoadSave_FindFile(PathInGroup(group, name).c_str()));
+    return bytes ? bytes : LoadSave_ReadWholeFile(LoadSave_FindFile(name.c_str()));
 }
 
 // The engine may have freed a buffer meanwhile, and given its number to another.
@@ -68,7 +65,8 @@ void ReleaseBuffers(const Files& loads) {
 // --- requests ---
 
 class ASYNC_SAVE_LOAD_REQ_CONTEXT;
-std::list<ASYNC_SAVE_LOAD_REQ_CONTEXT*> WaitingSaves; // newest first, like the list that owns them
+using Requests = std::map<int, ASYNC_SAVE_LOAD_REQ_CONTEXT*>; // by their ids, which grow
+Requests WaitingSaves, WaitingLoads;                          // which have not been to the disk yet
 
 class ASYNC_SAVE_LOAD_REQ_CONTEXT final : public HTTP_REQ_CONTEXT {
   public:
@@ -76,10 +74,21 @@ class ASYNC_SAVE_LOAD_REQ_CONTEXT final : public HTTP_REQ_CONTEXT {
         : HTTP_REQ_CONTEXT(nullptr, 0, BufferAsync_Complete, nullptr, nullptr), files(std::move(files)),
           group(std::move(group)), saves(saves) {
         eachFrame = BufferAsync_Process;
-        if (saves) WaitingSaves.push_front(this);
+        (saves ? WaitingSaves : WaitingLoads).emplace(id, this);
     }
-    ~ASYNC_SAVE_LOAD_REQ_CONTEXT() override { WaitingSaves.remove(this); }
+    ~ASYNC_SAVE_LOAD_REQ_CONTEXT() override { (saves ? WaitingSaves : WaitingLoads).erase(id); }
 
+    // The newest request runs first. But a load must find what the game has saved before it, and nothing that
+    // was saved after it.
+    void GoToDisk() {
+        if ((saves ? WaitingSaves : WaitingLoads).erase(id) == 0) return; // it was there
+        const Requests& others = saves ? WaitingLoads : WaitingSaves;
+        while (!others.empty() && others.begin()->first < id)
+            others.begin()->second->GoToDisk();
+        saves ? WriteFiles() : ReadFiles();
+    }
+
+  private:
     void WriteFiles() {
         while (!files.empty()) {
             const BufferAsyncFile file = std::move(files.front());
@@ -93,25 +102,41 @@ class ASYNC_SAVE_LOAD_REQ_CONTEXT final : public HTTP_REQ_CONTEXT {
         }
     }
 
-  private:
     // The newest comes first, and must not be overwritten by what the game saved before it. Files are
     // found whatever the case of their letters.
     void DropOlderSaves(const std::string& path) {
-        for (auto older = std::ranges::find(WaitingSaves, this); older != WaitingSaves.end(); ++older)
-            (*older)->files.remove_if([&](const BufferAsyncFile& file) {
-                return strcasecmp(PathInGroup((*older)->group, file.name).c_str(), path.c_str()) == 0;
+        const auto drop = [&](ASYNC_SAVE_LOAD_REQ_CONTEXT& request) {
+            request.files.remove_if([&](const BufferAsyncFile& file) {
+                return strcasecmp(PathInGroup(request.group, file.name).c_str(), path.c_str()) == 0;
             });
+        };
+        drop(*this);
+        for (auto older = WaitingSaves.begin(); older != WaitingSaves.end() && older->first < id; ++older)
+            drop(*older->second);
     }
 
     void ReadFiles() {
-        for (const BufferAsyncFile& file : files)
-            if (!LoadFile(group, file)) succeeded = false;
+        for (BufferAsyncFile& file : files) {
+            if (auto bytes = ReadFile(group, file.name))
+                file.data = std::move(*bytes);
+            else
+                succeeded = false;
+        }
+    }
+
+    void FillBuffers() {
+        for (BufferAsyncFile& file : files) {
+            const std::vector<uint8_t> bytes = std::move(file.data);
+            Buffer_CopyFromMemory(Buffer_Get(file.buffer), bytes.data(), static_cast<int>(bytes.size()), 0,
+                                  file.count, file.offset, true, false, false);
+        }
     }
 
     static void BufferAsync_Process(HTTP_REQ_CONTEXT* entry) {
         auto* request = static_cast<ASYNC_SAVE_LOAD_REQ_CONTEXT*>(entry);
         if (request->status == REQUEST_FINISHED) return;
-        request->saves ? request->WriteFiles() : request->ReadFiles();
+        request->GoToDisk();
+        if (!request->saves) request->FillBuffers();
         request->status = REQUEST_FINISHED;
     }
 
@@ -204,8 +229,12 @@ int BufferAsync_EndGroup() {
     return -1;
 }
 
+void BufferAsync_WriteSaves() {
+    while (!WaitingSaves.empty())
+        WaitingSaves.rbegin()->second->GoToDisk();
+}
+
 void BufferAsync_Shutdown() {
     Pending = {};
-    for (ASYNC_SAVE_LOAD_REQ_CONTEXT* request : WaitingSaves)
-        request->WriteFiles();
+    BufferAsync_WriteSaves();
 }

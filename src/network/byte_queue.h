@@ -9,6 +9,9 @@
 #include "core/text/bytes_as_text.h"
 #include "host/net/sockets.h"
 
+// In one frame, which makes 60 MB a second. The rest waits in the system and slows the peer down.
+constexpr size_t MOST_READ_AT_ONCE = 1 << 20;
+
 class ByteQueue {
   public:
     // They stay where they are until the next Append, also those that have been consumed.
@@ -38,6 +41,19 @@ class ByteQueue {
             Consume(sent.count);
         }
         return true;
+    }
+
+    // All that has come, as far as a frame has room. True when the stream has ended.
+    template<class Stream> bool ReceiveFrom(Stream& stream) {
+        uint8_t piece[65536];
+        for (size_t total = 0; total < MOST_READ_AT_ONCE;) {
+            const HostMoved got = stream.Receive(piece);
+            if (got.WouldBlock()) break;
+            if (got.count == 0) return true;
+            Append({piece, got.count});
+            total += got.count;
+        }
+        return false;
     }
 
   private:

@@ -176,6 +176,21 @@ void CInstance::SetObject(int32_t index, bool joinObjectLists) {
     Set(INSTANCE_MANAGED, object->managed);
 }
 
+void CInstance::BeginAnew(int32_t index) {
+    FreeContents();
+    SetPrototype(GetPrototype());
+    DropSkeleton();
+    motionState.reset();
+    ownerSequence = nullptr;
+    creationCode = preCreationCode = nullptr;
+    instanceFlags = INSTANCE_SIMPLE_DRAW;
+    creationPass = EventPassCounter;
+    lastCollisionPass = -1;
+    m_nMouseOver = 0;
+    destroyFrame = -1;
+    SetObject(index, false);
+}
+
 void CInstance::ChangeObjectDeferred(int32_t index) {
     const bool isHere = IsInCurrentRoom(); // a room that rests catches up when it wakes
     if (isHere) {

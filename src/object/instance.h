@@ -164,6 +164,8 @@ class CInstance : public WZObjectBase {
     // With its events. A runtime error when the object does not exist.
     void ChangeObject(int32_t index, bool performEvents);
     void CopyFrom(const CInstance& source, bool joinObjectLists);
+    // As if it had just been made, but for those who know it already. It must be in no list.
+    void BeginAnew(int32_t index);
 
     // --- life ---
     // With its events. The room removes it at the end of the stage.

@@ -1,6 +1,7 @@
 // What the rollback library asks of the game: its states, its frames once more, and an ear for events.
 #include <algorithm>
 #include <string>
+#include <unordered_map>
 
 #include "core/consoles.h"
 #include "core/time/game_speed.h"
@@ -29,15 +30,19 @@ class ZVSessionListener final : public SessionListener {
         StateDiff_Compare(first, second);
         return true;
     }
-    void FreeState(StateBlock block) override { delete[] block.data(); }
+    void FreeState(StateBlock block) override {
+        rooms.erase(block.data());
+        delete[] block.data();
+    }
     bool AdvanceFrame() override {
         Rollback_AdvanceFrame();
-        return true;
+        return !Run_IsEnding();
     }
     bool HandleEvent(const SessionEvent& event) override;
 
   private:
     ByteWriter writer; // kept: fresh memory for every frame would cost more than filling it
+    std::unordered_map<const uint8_t*, std::unique_ptr<SavedRoom>> rooms; // by their states
 };
 
 // --- states: the frame, the instances, everybody's last inputs, the random generator -----------------------
@@ -71,8 +76,9 @@ void Rollback_LogStateSummary(StateBlock state) {
     ByteReader reader(state, "rollback state");
     DebugConsole.Output("** state summary **\ncurrent frame: %d\nsize: %zu bytes\n\n",
                         int(reader.ReadInt64()), state.size());
+    SavedObjects objects;
     std::vector<CInstance*> instances;
-    const bool isWhole = RollbackState_ReadInstances(reader, instances);
+    const bool isWhole = RollbackState_ReadInstances(reader, objects, instances);
     DebugConsole.Output("number of instances: %zu\n", instances.size());
     for (const CInstance* instance : instances)
         DebugConsole.Output("- %s, x: %4f, y: %4f\n", Object_GetName(instance->object_index), instance->x,
@@ -90,17 +96,19 @@ void Rollback_LogStateSummary(StateBlock state) {
     DebugConsole.Output("\n");
 }
 
+// What is not compared stays here, and the second block empty.
 bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
-    ByteWriter ids;
+    auto room = std::make_unique<SavedRoom>();
     writer.Clear();
     writer.Write(Rollback.currentFrame);
-    if (!RollbackState_SaveInstances(writer, ids)) return false;
+    if (!RollbackState_SaveInstances(writer, *room)) return false;
     writer.WriteBytes(RollbackInput_LastInputs());
     RandomState random;
     Random_SaveState(random);
     writer.WriteBytes({reinterpret_cast<const uint8_t*>(&random), sizeof random});
     state = NewBlock(writer);
-    extra = NewBlock(ids);
+    extra = {};
+    rooms[state.data()] = std::move(room);
     if (Rollback.currentFrame != 0) return true;
     DebugConsole.Output("%s", SEPARATOR);
     Rollback_LogStateSummary(state);
@@ -108,10 +116,10 @@ bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
     return true;
 }
 
-bool ZVSessionListener::LoadState(StateBlock state, StateBlock extra) {
+bool ZVSessionListener::LoadState(StateBlock state, StateBlock) {
     ByteReader reader(state, "rollback state");
     Rollback_SetFrame(reader.ReadInt64());
-    if (!RollbackState_LoadInstances(reader, ByteReader(extra, "rollback ids"))) return false;
+    if (!RollbackState_LoadInstances(reader, *rooms.at(state.data()))) return false;
     reader.ReadBytes(RollbackInput_LastInputs().data(), RollbackInput_LastInputs().size());
     Random_RestoreState(ReadRandomState(reader));
     return RoomChangeRequest == ROOM_CHANGE_NONE;
@@ -147,7 +155,8 @@ void TellGame(int event, int id, std::initializer_list<EventField> fields) {
 
 // It knows whose it is before its first event.
 void CreatePlayer(int player, RoomLayer& layer) {
-    auto* instance = new CInstance(0, 0, ++LastInstanceID, RollbackChoices.playerObject, true);
+    auto* instance =
+        new CInstance(0, 0, Instance_NewId(RollbackChoices.playerObject), RollbackChoices.playerObject, true);
     instance->depth = static_cast<float>(layer.depth);
     Instance_JoinRoom(instance, &layer);
     if (instance->object->usesPhysics) instance->CreatePhysicsBody(nullptr);

@@ -86,8 +86,6 @@ void Play(const RunningStep& step) {
     if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
     if (submitted == RollbackResult::Ok) Rollback_AdvanceFrame();
     const DrawRandomScope chances;
-    // Left to the draw stage, their late Destroy and Clean Up events could not even set their own variables.
-    if (CRoom* room = Room_Current()) room->RemoveDeadInstances(false);
     const DrawingScope drawing;
     step.stages.draw();
 }
@@ -123,9 +121,11 @@ void Rollback_AdvanceFrame() {
     if (Run_IsRollbackManaged()) RollbackState_ForgetHistory();
     step->stages.update();
     Rollback_SetFrame(Rollback.currentFrame + 1);
+    // Their late events belong to the frame: they can change whatever it saves.
+    if (CRoom* room = Room_Current()) room->DestroyPendingInstances(false);
     if (RoomChangeRequest == ROOM_CHANGE_NONE) {
         RollbackSession_FrameDone(*step->session);
-    } else if (Rollback.running && !Rollback.leaveRequested) {
+    } else if (Rollback.running && !Rollback.leaveRequested && !Run_IsEnding()) {
         DebugConsole.Output(
             "ERROR: We currently do not support changing rooms while running a rollback game. "
             "You need to leave the game first.\n");

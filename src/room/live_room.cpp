@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "collision/collision_tree.h"
-#include "core/check.h"
 #include "core/game_format.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
@@ -123,12 +122,16 @@ void CRoom::CopyViews(const CRoom& source) {
     }
 }
 
+void CRoom::GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record) {
+    instance.creationCode = Code_GetCode(record.creationCode);
+    instance.preCreationCode = Code_GetCode(record.preCreationCode);
+}
+
 void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
     const auto isThisOne = [&](const CarriedInstance& carried) { return carried.instance->id == record.id; };
     if (record.object < 0 || std::ranges::any_of(CarriedInstances, isThisOne)) return;
     auto* instance = new CInstance(float(record.x), float(record.y), record.id, record.object, true);
-    instance->creationCode = Code_GetCode(record.creationCode);
-    instance->preCreationCode = Code_GetCode(record.preCreationCode);
+    GiveCreationCode(*instance, record);
     instance->SetImageXScale(record.image_xscale);
     instance->SetImageYScale(record.image_yscale);
     instance->SetImageAngle(record.image_angle);
@@ -146,7 +149,7 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
         Layer_AddInstance(*this, *element->layer, *instance);
     Add(instance);
     CollisionTree_Insert(instance);
-    createdIds.push_back(record.id);
+    beginning.created.push_back(record.id);
 }
 
 // --- the end of a stage ------------------------------------------------------------------------------------
@@ -200,9 +203,8 @@ void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
     const int64_t frame = Run_GetCurrentFrame();
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
-        if (!instance->Has(INSTANCE_DESTROY_PENDING) || instance->destroyFrame >= limit) continue;
-        CHECK_RULE(PendingDestroyCount > 0, "every instance that is to go later was counted");
-        --PendingDestroyCount;
+        const bool waits = instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED);
+        if (!waits || instance->destroyFrame >= limit) continue;
         if (instance->Has(INSTANCE_PENDING_RUNS_EVENT)) {
             instance->Destroy();
         } else {
@@ -225,6 +227,8 @@ void CRoom::RemoveInstance(CInstance* instance) {
     instance->RemoveFromIdMap();
     instance->Unlink();
     instance->object = object;
+    instance->Set(INSTANCE_IN_SEQUENCE, false); // which stays behind, and would no longer draw it
+    instance->ownerSequence = nullptr;
 }
 
 // The collector frees it once nothing refers to it any more.

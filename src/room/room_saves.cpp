@@ -1,6 +1,7 @@
 #include "room/room_saves.h"
 
 #include <algorithm>
+#include <span>
 #include <unordered_map>
 
 #include "collision/collision_tree.h"
@@ -115,9 +116,36 @@ std::unordered_map<const CInstance*, int32_t> NumberTurns() {
     return turns;
 }
 
+// The one who was to hear next may be gone or asleep by now.
+int32_t NextToHear(const RoomBeginning& beginning) {
+    const CInstance* instance = CInstance_FindById(beginning.next);
+    if (!instance) return beginning.next;
+    while (instance && !instance->IsAlive())
+        instance = RoomInstanceList::Next(instance);
+    return instance ? instance->id : RoomBeginning::NOBODY;
+}
+
+void WriteBeginning(const RoomBeginning& beginning, SaveWriter& writer) {
+    writer.Added(beginning.stage, beginning.startsGame, beginning.step, NextToHear(beginning));
+    const std::span left = std::span(beginning.created).subspan(beginning.position);
+    writer.Count(left.size());
+    for (int32_t id : left)
+        writer(id);
+}
+
+void ReadBeginning(SaveReader& reader, RoomBeginning& beginning) {
+    if (!reader.hasAdditions) return;
+    reader(beginning.stage, beginning.startsGame, beginning.step, beginning.next);
+    if (beginning.step < 0) reader.Fail("a creation has no such step");
+    beginning.created.resize(reader.ReadCount(NUMBER));
+    for (int32_t& id : beginning.created)
+        reader(id);
+}
+
 } // namespace
 
 void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
+    WriteBeginning(room.beginning, writer);
     for (const RoomView& view : room.views) {
         const CCamera* camera = Cameras.GetCamera(view.view_camera);
         writer(camera && camera->madeForRoom, camera && camera->keptWithRoom);
@@ -136,6 +164,7 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
 }
 
 void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
+    ReadBeginning(reader, saved.room->beginning);
     for (SavedCameraLife& camera : saved.cameras)
         reader(camera.madeForRoom, camera.keptWithRoom);
     for (SavedLayer& layer : saved.layers)
@@ -174,7 +203,8 @@ std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& sav
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
-            restored.push_back({CInstance_Deserialise(instance), saved.standings[index]});
+            CInstance_Deserialise(instance);
+            restored.push_back({instance.instance, saved.standings[index]});
             Enter(room, restored.back().instance, restored.back().standing);
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
@@ -200,20 +230,36 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
 
 } // namespace
 
-void Room_DiscardLive() {
-    if (CRoom* room = Room_Current()) Layer_EndRoom(*room); // while its sequences can still look around
+std::unordered_map<int32_t, CInstance*> Room_DiscardLive() {
+    std::unordered_map<int32_t, CInstance*> instances;
+    const auto note = [&](const CRoom& room) {
+        for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+            for (CInstance* instance : *list)
+                instances.emplace(instance->id, instance);
+    };
+    if (CRoom* room = Room_Current()) {
+        Layer_EndRoom(*room); // while its sequences can still look around
+        note(*room);          // first: a room that rests can have instances of the same ids
+    }
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room) note(*room);
+
     // The collector keeps it only while a room runs, and the save may name none.
     EngineInstance_End(Cameras.scriptInstance);
     CollisionTree_Reset();
     Room_SetCurrent(nullptr);
     LiveRoomSlots.clear();
     PendingDestroyCount = 0;
+    return instances;
 }
 
 void Room_Restore(SavedRoom& saved) {
     CRoom& room = *(LiveRoomSlots[saved.index] = std::move(saved.room));
-    for (const RoomLayer* layer : room.layers)
+    for (const RoomLayer* layer : room.layers) {
         Layer_SetIDFloor(layer->id);
+        for (const LayerElement* element : layer->elements)
+            Layer_SetElementIDFloor(element->id);
+    }
     for (int view = 0; view < ROOM_VIEWS; ++view) {
         CCamera* camera = Cameras.GetCamera(room.views[view].view_camera);
         if (!camera) continue;
@@ -221,5 +267,10 @@ void Room_Restore(SavedRoom& saved) {
         camera->keptWithRoom = saved.cameras[view].keptWithRoom;
     }
     std::vector<RestoredInstance> restored = RestoreInstances(room, saved);
-    if (saved.index == CurrentRoomIndex) Run(room, std::move(restored));
+    if (saved.index != CurrentRoomIndex) return;
+    Run(room, std::move(restored));
+    const CRoom* design = room.beginning.created.empty() ? nullptr : Room_Get(saved.index);
+    if (!design) return;
+    for (const RoomInstanceRecord& record : design->placedInstances)
+        if (CInstance* instance = CInstance_FindById(record.id)) CRoom::GiveCreationCode(*instance, record);
 }

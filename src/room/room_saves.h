@@ -6,6 +6,7 @@
 
 #include <array>
 #include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "object/instances/instance_saves.h"
@@ -38,8 +39,8 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index);
 void Room_WriteArrangement(CRoom& room, SaveWriter& writer);
 void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader);
 
-// All live rooms and their instances go, without events.
-void Room_DiscardLive();
-// Into its slot, which must be there; the cameras must be those of the save. The room of the index
-// CurrentRoomIndex runs from now on, any other one rests.
+// All live rooms go, without events. Answers the instances that were in them, by id.
+std::unordered_map<int32_t, CInstance*> Room_DiscardLive();
+// Into its slot, which must be there; the cameras must be those of the save, and its instances chosen. The
+// room of the index CurrentRoomIndex runs from now on, any other one rests.
 void Room_Restore(SavedRoom& saved);

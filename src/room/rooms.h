@@ -88,6 +88,19 @@ struct PhysicsWorldDeleter {
     void operator()(CPhysicsWorld* world) const;
 };
 
+// How far a room has come with the events that begin it. Their code can save the game, which then goes on
+// from here when it is loaded.
+enum RoomStage : int32_t { ROOM_CREATION, ROOM_GAME_START, ROOM_CODE, ROOM_START, ROOM_RUNS };
+struct RoomBeginning {
+    int32_t stage = ROOM_RUNS; // a RoomStage
+    bool startsGame = false;
+    std::vector<int32_t> created; // instances of the design, which get their creation events in turn
+    int32_t position = 0;         // in there
+    int32_t step = 0;             // of that one's creation
+    static constexpr int32_t NOBODY = -1;
+    int32_t next = 0; // the instance that hears next of the start of the game or the room; 0 for the first
+};
+
 class CRoom : public EngineObject, public RoomInstances {
   public:
     CRoom();
@@ -115,11 +128,13 @@ class CRoom : public EngineObject, public RoomInstances {
 
     // --- live rooms; live_room.h tells the order of things ---
     std::unique_ptr<CPhysicsWorld, PhysicsWorldDeleter> physicsWorld;
-    std::vector<int32_t> createdIds; // of the instances whose creation events are still to run
+    RoomBeginning beginning;
     // Makes this new room like the other one, whose instances of the design come alive if they are wanted.
     void CopyFrom(const CRoom& source, bool createInstances);
+    static void GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record);
     void ApplyActivation();                             // each instance moves to the list that it belongs to
     void RemoveDeadInstances(bool throughCurrentFrame); // true: also what a rollback session holds back
+    void DestroyPendingInstances(bool throughCurrentFrame); // the events of that, but nothing leaves the room
     void CleanUpPersistentInstances();
     void RemoveInstance(CInstance* instance); // which lives on elsewhere
     void DeleteActiveInstances();             // without events
@@ -146,7 +161,6 @@ class CRoom : public EngineObject, public RoomInstances {
   private:
     void CopyViews(const CRoom& source);
     void CreatePlacedInstance(const RoomInstanceRecord& record);
-    void DestroyPendingInstances(bool throughCurrentFrame);
     void Delete(CInstance* instance);
 };
 

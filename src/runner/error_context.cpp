@@ -7,15 +7,24 @@
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "runner/window/main_window.h"
+#include "script/reports/running_part.h"
 #include "script/upcalls.h"
 
 namespace {
 
 // Some code runs outside of events, as the code that a room gives one of its instances does. Then the
 // instance tells which object it is about.
-int ObjectOfRunningCode(WZObjectBase* self) {
-    const CInstance* instance = Object_Get(EventObject) ? nullptr : Object_AsInstance(self);
-    return instance ? instance->object_index : EventObject;
+void DescribeObject(RunningEvent& event, WZObjectBase* self) {
+    if (Object_Get(EventObject)) {
+        event.subject = Object_GetName(EventObject);
+        return;
+    }
+    const CInstance* instance = Object_AsInstance(self);
+    if (instance) event.subject = Object_GetName(instance->object_index);
+    if (RunningPart::Current)
+        event.part = RunningPart::Current;
+    else if (!instance)
+        event.part = Room_Current() ? "code outside of events" : "the start of the game";
 }
 
 } // namespace
@@ -32,7 +41,7 @@ RunningEvent Run_DescribeEvent(WZObjectBase* self) {
     else if (event.type == EVENT_TIMELINE)
         event.subject = TimeLine_GetName(EventObject);
     else
-        event.subject = Object_GetName(ObjectOfRunningCode(self));
+        DescribeObject(event, self);
     return event;
 }
 

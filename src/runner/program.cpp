@@ -11,11 +11,13 @@
 #include "host/os/exit_guard.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
+#include "network/sockets/socket.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/loading/packed_names.h"
 #include "runner/start_up.h"
 #include "runner/window/main_window.h"
+#include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"
 
 int ExitCode = 0;
@@ -59,7 +61,7 @@ Words PlayGame(const Words& words) {
 } // namespace
 
 int Runner_Main() {
-    const HostExitGuard guard;
+    const HostExitGuard guard(Error_SaveFiles);
     ExitCode = 0;
     // Only where a game lies: the current folder may be the player's own, with files that are none of ours.
     if (const std::string game = FindDefaultGame(); !game.empty())
@@ -69,6 +71,7 @@ int Runner_Main() {
     try {
         while (!words.empty())
             words = PlayGame(words);
+        Socket_AwaitLeaving(); // the window is gone, but not yet all that the game has sent
     } catch (const std::bad_alloc&) {
         Error_EndOutOfMemory();
     }

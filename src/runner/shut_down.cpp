@@ -57,6 +57,7 @@
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/scripts.h"
+#include "script/upcalls.h"
 #include "script/variables.h"
 #include "sequence/sequences.h"
 #include "skeleton/skeleton_drawing.h"
@@ -72,10 +73,7 @@
 #include "value/collector/object_release.h"
 #include "value/comparison.h"
 
-namespace {
-
-// Before anything else: what the player has reached is then on the disk, whatever goes wrong later.
-void SaveFiles() {
+void Runner_SaveFiles() {
     BufferAsync_Shutdown();
     Highscore_Save();
     FileText_CloseAll();
@@ -83,6 +81,8 @@ void SaveFiles() {
     Ini_Close();
     FileSearch_Close();
 }
+
+namespace {
 
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
@@ -161,7 +161,7 @@ void ResetTolerances() {
 void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
-        SaveFiles();
+        Runner_SaveFiles(); // first of all, whatever goes wrong later
         IO_Shutdown();
         Gesture_Shutdown();
         Sequence_FreeAll(); // while their voices, sprites and rooms are still there

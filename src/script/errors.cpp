@@ -208,11 +208,14 @@ void Exception_ReportUncaught(const RValue& value) {
     UnhandledHandler = RValue::Unset(); // an error of its own must not come back to it
     if (RValue_GetMethod(handler)) {
         try {
-            Host_Exit(RunHandler(handler, value));
+            const int exitCode = RunHandler(handler, value);
+            Error_SaveFiles(); // the handler may have saved more
+            Host_Exit(exitCode);
         } catch (const WZZVLException& failure) {
             Exception_ReportUncaught(failure.Value());
         }
     }
+    Error_SaveFiles(); // the player may end the program while it shows the error
     Error_Show(DescribeUncaught(value).c_str(), true);
     Host_Exit(1);
 }

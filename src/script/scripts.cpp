@@ -15,6 +15,7 @@
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/methods.h"
+#include "script/reports/running_part.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/scoped_value.h"
@@ -32,6 +33,7 @@ std::unordered_map<std::string_view, int> IndexByName;
 std::vector<std::unique_ptr<CCode>> GlobalInitCode, GameEndCode;
 
 void RunForTheGame(std::vector<std::unique_ptr<CCode>>& kept, int32_t codeIndex) {
+    const RunningPart part("a global script");
     kept.push_back(std::make_unique<CCode>(codeIndex));
     ScopedValue result;
     Code_RunChecked(GlobalObject, GlobalObject, kept.back().get(), result);

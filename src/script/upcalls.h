@@ -35,6 +35,7 @@ struct RunningCode {
     int line = -1;
     std::string lineText;
     WZObjectBase* self = nullptr;
+    std::vector<std::string> callers; // "name (line 5)", the nearest first
 };
 // False when no interpreted code runs.
 bool VM_DescribeRunningCode(RunningCode& out);
@@ -101,10 +102,12 @@ void Debug_WaitForConnection();
 struct RunningEvent {
     int type = 0; // an event type; -2 room creation code, -1 shader compilation, 100000 a timeline moment
     int number = 0;
-    std::string subject; // the name of the object, room, shader or timeline
+    std::string part;    // what runs outside of events; else empty
+    std::string subject; // the name of the object, room, shader or timeline; empty where there is none
     bool fragmentShader = false;
 };
 // `self` is whose code runs, null when that is not known.
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
 void Run_ClearInput(); // after the error dialog, so that no key stays down
 void Run_EndAfterError();
+void Runner_SaveFiles(); // what the game has saved or left open, as at its end

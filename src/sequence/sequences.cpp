@@ -69,17 +69,17 @@ float Sequence_GetStride(const CSequence& sequence) {
     return framesPerSecond == 0 ? 0 : static_cast<float>(sequence.playbackSpeed / framesPerSecond);
 }
 
-float Sequence_GetNestedRate(const CSequence& nested, const CSequence& outer) {
-    if (outer.playbackSpeed != 0 && !outer.CountsPerSecond()) return nested.playbackSpeed;
-    return Sequence_InFramesOf(outer, nested.playbackSpeed);
+float Sequence_InFramesOf(const CSequence& outer, float speed, bool countsPerSecond) {
+    if (outer.playbackSpeed == 0) return 1;
+    const float rate = speed / outer.playbackSpeed;
+    if (countsPerSecond == outer.CountsPerSecond()) return rate;
+    const auto steps = static_cast<float>(GameSpeed_GetFPS());
+    if (!countsPerSecond) return rate * steps;
+    return steps == 0 ? 0 : rate / steps;
 }
 
 float Sequence_GetFramesPerSecond(const CSequence& sequence) {
     return static_cast<float>(sequence.playbackSpeed * (sequence.CountsPerSecond() ? 1 : GameSpeed_GetFPS()));
-}
-
-float Sequence_GetSpriteRate(const CSequence& ofSprite, const CSequence& outer) {
-    return Sequence_InFramesOf(outer, Sequence_GetFramesPerSecond(ofSprite));
 }
 
 namespace {

@@ -62,12 +62,12 @@ CSequence* Sequence_FromValue(const RValue* args, int index);
 void Sequence_FreeAll();
 
 float Sequence_GetFramesPerSecond(const CSequence& sequence); // also of one that counts by the game's steps
-// How many of its own frames pass in one frame of the sequence that it is played in.
-float Sequence_GetNestedRate(const CSequence& nested, const CSequence& outer);
-float Sequence_GetSpriteRate(const CSequence& ofSprite, const CSequence& outer);
-// A speed in the frames of a sequence. One that stands still leaves all within it at its own pace.
-inline float Sequence_InFramesOf(const CSequence& outer, float speed) {
-    return outer.playbackSpeed == 0 ? 1 : speed / outer.playbackSpeed;
+// How many frames pass at a speed, by the second or by the step, in one frame of a sequence. One that stands
+// still leaves all within it at its own pace.
+float Sequence_InFramesOf(const CSequence& outer, float speed, bool countsPerSecond);
+// How many frames of a nested sequence, or of that of a sprite.
+inline float Sequence_GetNestedRate(const CSequence& nested, const CSequence& outer) {
+    return Sequence_InFramesOf(outer, nested.playbackSpeed, nested.CountsPerSecond());
 }
 // Where a head stands that has run so far from the beginning.
 float Sequence_WrapTime(const CSequence& sequence, float time);

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "data/structures/ds_maps.h"
+#include "object/objects.h"
 #include "room/layers/layer_arguments.h"
 #include "sequence/builtin_tables.h"
 #include "sequence/playback/sequence_instances.h"
@@ -90,8 +91,11 @@ void OverrideObject(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
     auto* instance = RValue_GetObjectOf<CSequenceInstance>(args[0]);
     if (!instance)
         return Error_Raise("sequence_instance_override_object() - specified sequence instance is not valid");
-    const int32_t object = Arg_GetInt32(args, 1);
-    SequenceInstance_BindInstances(*instance, object, Arg_GetInt32(args, 2), -1);
+    const int32_t object = Arg_GetInt32(args, 1), replacement = Arg_GetInt32(args, 2);
+    // The next step would make it, where game code could no longer catch the error. With -1 nobody plays.
+    if (replacement != -1 && replacement < FIRST_REPLACING_INSTANCE && !Object_Exists(replacement))
+        return Error_Raise("sequence_instance_override_object() - specified replacement is not valid");
+    SequenceInstance_BindInstances(*instance, object, replacement, -1);
 }
 
 // --- tracks ------------------------------------------------------------------------------------------------

@@ -111,7 +111,7 @@ void SyncTestBackend::PlayFrameAgain() {
 
     sync.LoadSavedFrame(frame - 1);
     const ReplayScope replay(rollingBack);
-    listener.AdvanceFrame();
+    if (!listener.AdvanceFrame()) return; // there is nothing to compare with
 
     if (sync.FrameCount() != frame)
         Report("Frame number " + to_string(sync.FrameCount()) + " does not match saved frame number " +

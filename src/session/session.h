@@ -56,16 +56,18 @@ struct SessionEvent {
 
 using StateBlock = std::span<const uint8_t>;
 
-// The library goes on whatever these answer.
+// The library goes on whatever these answer, but for AdvanceFrame.
 class SessionListener {
   public:
-    // Two new blocks, which come back through FreeState once each. Only the first one is compared.
+    // Two new blocks, which come back through FreeState once each. Only the first one is compared, and the
+    // other may be empty.
     virtual bool SaveState(StateBlock& state, StateBlock& extra) = 0;
     virtual bool LoadState(StateBlock state, StateBlock extra) = 0;
     virtual bool LogState(const char* name, StateBlock state) = 0;
     virtual bool CompareStates(StateBlock first, StateBlock second) = 0;
     virtual void FreeState(StateBlock block) = 0;
-    virtual bool AdvanceFrame() = 0; // one frame again, from ReadInputs to FrameDone
+    // One frame again, from ReadInputs to FrameDone. False when the game has ended instead.
+    virtual bool AdvanceFrame() = 0;
     virtual bool HandleEvent(const SessionEvent& event) = 0;
     virtual ~SessionListener() = default;
 };

@@ -55,5 +55,5 @@ void RollbackAssert(const char* expression, const char* file, int line) {
                   Host_ProcessId());
     RollbackLog("%s\n\n\n\n", text);
     Host_ShowMessage({.caption = "Rollback Assertion Failed", .text = text});
-    Host_Exit(1);
+    std::exit(1); // whoever uses this library may have something to save
 }

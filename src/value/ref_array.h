@@ -47,7 +47,7 @@ class RefDynamicArrayOfRValue final : public WZObjectBase {
     int32_t refCount = 0;
     int32_t arrayFlags = 0; // ARRAY_IMMUTABLE
     RValue* items = nullptr;
-    int64_t owner = 0;
+    int64_t owner = 0;  // see CurrentArrayOwner
     int32_t length = 0; // changed by this class alone
 
   private:
@@ -63,15 +63,18 @@ class RefDynamicArrayOfRValue final : public WZObjectBase {
     }
 
     int32_t capacity = 0;
-    RValue fewItems[FEW_ITEMS];
+    alignas(16) RValue fewItems[FEW_ITEMS];
 };
 
 constexpr int32_t ARRAY_IMMUTABLE = 1;
 
 // --- state that the interpreter and the variables share with the index operations ---
 
-// Whose code is running. A tag that is only compared, never followed; 0 for none.
+// Whose code is running, by its mark; 0 for nobody.
 extern int64_t CurrentArrayOwner;
+// The mark that an object leaves on its arrays. They outlive it, so its address would not do: whoever is born
+// there next would write into arrays that others share. Code can also set a number of its own as the owner.
+inline int64_t Array_OwnerMark(const WZObjectBase* object) { return object ? object->birthNumber : 0; }
 // The object whose cell is being indexed, which the collector must know about; null for the global object.
 extern WZObjectBase* CurrentContainer;
 // The array that an element reference was last taken from, or null.

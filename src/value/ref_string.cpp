@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "core/memory_manager.h"
 #include "core/quick_hash.h"
@@ -47,16 +48,22 @@ int WithSpareRoom(int length) { return length <= INT32_MAX / 2 ? length * 2 : IN
 // The text of most strings stands in the same block as the record, right behind its last field.
 char* RefString::OwnSpace() const { return reinterpret_cast<char*>(&content) + sizeof(content); }
 
-// `ownSpace` bytes behind the record, and one more for a zero byte.
-RefString* RefString::New(int length, int ownSpace) {
-    constexpr size_t RECORD = offsetof(RefString, content) + sizeof(content);
-    size_t size = std::max(RECORD + ownSpace + 1, sizeof(RefString));
+constexpr size_t RefString::RECORD = offsetof(RefString, content) + sizeof(content);
+
+// How many bytes fit behind the record where at least so many must, not counting a zero byte.
+int RefString::OwnRoom(int needed) {
+    size_t size = std::max(RECORD + needed + 1, sizeof(RefString));
     if (size < LARGEST_SMALL_BLOCK) size = std::bit_ceil(size); // what the pools hand out anyway
-    void* block = MemoryManager_Alloc(size, false);
+    return static_cast<int>(size - RECORD - 1);
+}
+
+RefString* RefString::New(int length, int ownSpace) {
+    const int room = OwnRoom(ownSpace);
+    void* block = MemoryManager_Alloc(RECORD + room + 1, false);
     if (!block) throw std::bad_alloc();
     auto* record = new (block) RefString;
     record->length = length;
-    record->capacity = static_cast<int32_t>(size - RECORD - 1);
+    record->capacity = room;
     record->text = record->OwnSpace();
     record->text[ownSpace] = 0;
     return record;
@@ -74,9 +81,11 @@ RefString::Content RefString::LookThrough() const {
 }
 
 // Of both together. A text that grows, and is asked about all the while, must not be looked through each
-// time.
+// time. That it is cut short is left to be found out: View does not join such a text.
 RefString::Content RefString::ContentBefore(const RefString& piece) const {
-    return content == UNKNOWN ? UNKNOWN : std::max(content, piece.FindContent());
+    if (content == UNKNOWN) return UNKNOWN;
+    const Content both = std::max(content, piece.FindContent());
+    return both == CUT_SHORT ? UNKNOWN : both;
 }
 
 uint32_t RefString::FindHash() const { return hash = Hash_Quickly(Text() ? text : ""); }
@@ -88,18 +97,25 @@ bool RefString::HasLettersOf(const RefString& other) const {
 }
 
 bool RefString::TryAppend(const RefString& piece) {
-    if (holders != 1 || !Text() || !piece.Text() || piece.length > capacity - length) return false;
+    if (holders != 1 || !piece.Text()) return false;
+    const bool waits = WaitsForHead();
+    if (!waits && !Text()) return false;
+    const int used = waits ? PieceLength() : length;
+    const int room = waits ? OwnRoom(used) : capacity;
+    if (piece.length > room - used) return false;
+    char* end = (waits ? OwnSpace() : text) + used;
     content = ContentBefore(piece);
-    CopyBytes(text + length, piece.text, piece.length);
+    CopyBytes(end, piece.text, piece.length);
+    end[piece.length] = 0;
     length += piece.length;
-    text[length] = 0;
     hash = 0;
-    notes = {};
+    notes = {.index = notes.index};
     return true;
 }
 
 void RefString::Destroy() {
-    if (capacity == UNJOINED) {
+    if (notes.index) String_DropIndex(notes.index);
+    if (capacity < 0) {
         head->Release();
     } else if (text != OwnSpace()) {
         MemoryManager_Free(text);
@@ -109,7 +125,7 @@ void RefString::Destroy() {
 
 void RefString::Join() const {
     RefString* before = head;
-    int pieceLength = length - before->length;
+    const int pieceLength = PieceLength();
     bool inherits = before->holders == 1; // this record alone: nobody will look at the shorter text again
     char* block = before->text;
     int room = before->capacity;
@@ -124,6 +140,7 @@ void RefString::Join() const {
     block[length] = 0;
     text = block;
     capacity = room;
+    if (inherits) notes.index = std::exchange(before->notes.index, 0);
     before->Release();
 }
 
@@ -158,31 +175,32 @@ RefString* RefString_CreateEmpty(int length, char*& buffer) {
 }
 
 RefString* RefString_Concat(RefString* left, RefString* right) {
-    const char* leftText = left ? left->Text() : nullptr;
     const char* rightText = right ? right->Text() : nullptr;
-    if (!leftText && !rightText) return RefString_Create(nullptr);
+    const bool waits = left && left->WaitsForHead();
+    const bool hasLeft = waits || (left && left->Text());
+    if (!hasLeft && !rightText) return RefString_Create(nullptr);
 
-    int leftLength = leftText ? left->length : 0;
-    int rightLength = rightText ? right->length : 0;
-    int64_t length = static_cast<int64_t>(leftLength) + rightLength;
-    if (!RefString_CanHold(length)) return RefString_Create(leftText);
+    const int leftLength = hasLeft ? left->length : 0;
+    const int rightLength = rightText ? right->length : 0;
+    const int64_t length = static_cast<int64_t>(leftLength) + rightLength;
+    if (!RefString_CanHold(length)) return RefString_Create(hasLeft ? left->Text() : nullptr);
 
     if (leftLength < JOIN_LATER_LENGTH || rightLength > leftLength) {
         char* buffer;
         RefString* record = RefString_CreateEmpty(static_cast<int>(length), buffer);
-        CopyBytes(buffer, leftText, leftLength);
+        if (hasLeft) CopyBytes(buffer, left->Text(), leftLength);
         CopyBytes(buffer + leftLength, rightText, rightLength);
-        if (leftText && rightText) record->content = left->ContentBefore(*right);
+        if (hasLeft && rightText) record->content = left->ContentBefore(*right);
         return record;
     }
-    RefString* record = RefString::New(static_cast<int>(length), rightLength);
-    CopyBytes(record->text, rightText, rightLength);
-    // View does not join a text that is known to be cut short, so that is left to be found out.
-    const RefString::Content both = rightText ? left->ContentBefore(*right) : RefString::UNKNOWN;
-    if (both != RefString::CUT_SHORT) record->content = both;
-    record->head = left;
-    record->capacity = RefString::UNJOINED;
-    left->AddRef();
+    const int pieceLength = waits ? left->PieceLength() : 0;
+    RefString* record = RefString::New(static_cast<int>(length), pieceLength + rightLength);
+    if (waits) CopyBytes(record->text, left->OwnSpace(), pieceLength);
+    CopyBytes(record->text + pieceLength, rightText, rightLength);
+    if (rightText) record->content = left->ContentBefore(*right);
+    record->head = waits ? left->head : left;
+    record->head->AddRef();
+    record->capacity = waits ? left->capacity - 1 : -1;
     return record;
 }
 

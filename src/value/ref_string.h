@@ -13,7 +13,7 @@ class RefString {
 
     // Null for a string that was made from a null text. Stays valid until the last holder lets go.
     const char* Text() const {
-        if (capacity == UNJOINED) Join();
+        if (capacity < 0) Join();
         return text;
     }
     int Length() const { return length; }
@@ -34,11 +34,11 @@ class RefString {
         return (hash == other.hash || !hash || !other.hash) && HasLettersOf(other);
     }
 
-    // What others have found out about the text, so that they need not read it again. Forgotten when it
-    // changes.
+    // What others have found out about the text, so that they need not read it again. All but the index is
+    // forgotten when it changes.
     struct Notes {
         uint32_t name = 0;       // see variable_names.h
-        bool isIndexed = false;  // see the string functions
+        uint16_t index = 0;      // of its characters, see the string functions; 0 for none
         bool isConstant = false; // of the game's code, which asks with this very record again and again
     };
     Notes& Noted() const { return notes; }
@@ -64,12 +64,18 @@ class RefString {
     // Game code builds long texts piece by piece. To keep that from copying the whole text each time, a long
     // text plus a piece is first only noted down: `head` is the text so far, the piece stands in this
     // record's own space. The first one to read the text joins them, in the head's block when nobody else
-    // holds the head.
-    static constexpr int UNJOINED = -1;
+    // holds the head. As long as somebody does, further pieces go behind the first: in `s = s + a + b` the
+    // variable holds the head until all is done. `capacity` counts such pieces, below 0. Their copies would
+    // cost more than the head's in a loop that goes on and on while another keeps the old text.
+    static constexpr int MOST_PIECES = 64;
+    bool WaitsForHead() const { return capacity < 0 && capacity > -MOST_PIECES && head->holders > 1; }
+    int PieceLength() const { return length - head->length; }
 
     enum Content : uint8_t { UNKNOWN, ASCII, WIDE, CUT_SHORT }; // the last has a zero byte, or no text at all
 
     RefString() = default;
+    static const size_t RECORD; // where the record ends and its own space begins
+    static int OwnRoom(int needed);
     static RefString* New(int length, int ownSpace);
     char* OwnSpace() const;
     void Join() const;

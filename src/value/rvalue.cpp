@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "core/check.h"
-#include "host/os/process.h"
 #include "value/collector/collector.h"
 #include "value/ref_array.h"
 
@@ -27,7 +26,7 @@ void FreePayload(RValue& value) {
     case VALUE_ARRAY:
         if (!value.array) break;
         CHECK_RULE(value.array->refCount > 0, LETS_GO_ONCE);
-        CHECK_RULE(Host_IsMainThread(), COUNTED_ON_MAIN_THREAD);
+        CHECK_RULE(Check_OnMainThread(), COUNTED_ON_MAIN_THREAD);
         value.array->Release();
         value.array->SetOwnerIfNone();
         break;
@@ -48,7 +47,7 @@ void ShareCollected(RValue& value) {
         break;
     case VALUE_ARRAY:
         if (!value.array) break;
-        CHECK_RULE(Host_IsMainThread(), COUNTED_ON_MAIN_THREAD);
+        CHECK_RULE(Check_OnMainThread(), COUNTED_ON_MAIN_THREAD);
         value.array->AddRef();
         value.array->SetOwnerIfNone();
         GC_WriteBarrier(GC_GetOwner(), value.array);

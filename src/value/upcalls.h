@@ -35,6 +35,10 @@ void Struct_NewValue(RValue& out);
 // The struct of all global variables, or null before a game is loaded.
 extern WZObjectBase* GlobalObject;
 
+// --- builtins ---
+
+void String_DropIndex(uint16_t index); // of a text that goes away, see RefString::Notes
+
 // --- object ---
 
 int Instance_Id(WZObjectBase* instance);

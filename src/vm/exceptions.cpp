@@ -11,6 +11,7 @@
 #include "script/upcalls.h"
 #include "script/variables.h"
 #include "value/ref_array.h"
+#include "vm/debugging/debugging.h"
 #include "vm/debugging/source_lines.h"
 #include "vm/frame.h"
 #include "vm/operators/operators.h"
@@ -62,6 +63,24 @@ void VM_CheckPendingReads(VMExecFrame& frame, const VMStep* step) {
         if (record.Slot(read->slot).kind == VALUE_UNSET) VM_ReportUnset(frame, read->position);
 }
 
+namespace {
+
+std::vector<std::string> DescribeCallers() {
+    VMCallView calls[20]; // whoever has more of them, is lost in a recursion
+    const size_t count = VM_Calls(calls);
+    std::vector<std::string> callers;
+    for (const VMCallView& call : std::span(calls, count).subspan(std::min<size_t>(count, 1))) {
+        if (!call.entry) continue; // a debugger's
+        const int line = Debug_GetSourceLine(Debug_FindLineEntry(call.entry->lineTable.get(), call.position),
+                                             call.entry->source);
+        callers.emplace_back(call.entry->Name());
+        if (line >= 0) callers.back() += " (line " + std::to_string(line) + ")";
+    }
+    return callers;
+}
+
+} // namespace
+
 bool VM_DescribeRunningCode(RunningCode& out) {
     if (!VM_CurrentFrame) return false;
     const VMCallRecord& record = *VM_CurrentFrame->record;
@@ -74,6 +93,7 @@ bool VM_DescribeRunningCode(RunningCode& out) {
     const LineTableEntry* entry = Debug_FindLineEntry(record.entry->lineTable.get(), position);
     out.line = Debug_GetSourceLine(entry, record.entry->source, &out.script);
     out.lineText = Debug_GetSourceLineText(entry, record.entry->source);
+    out.callers = DescribeCallers();
     return true;
 }
 
@@ -152,7 +172,7 @@ const VMStep* VM_Resume(VMExecFrame& frame) {
     ExceptionInFlight.unwinding = false;
     VM_ArgumentArea = record.arguments;
     VM_ArgumentCount = record.argumentCount;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
+    CurrentArrayOwner = Array_OwnerMark(record.self);
 
     if (inFinally) extras.waiting.push_back({block.finallyEnd, ScopedValue::CopyOf(ExceptionInFlight.value)});
 

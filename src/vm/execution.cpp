@@ -11,6 +11,7 @@
 #include "host/os/process.h"
 #include "script/code.h"
 #include "script/errors.h"
+#include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"
 #include "script/upcalls.h"
 #include "value/ref_array.h"
@@ -65,6 +66,7 @@ void VM_ReportStackOverflow(const char* name) {
     puts(NOTICE);
     fflush(stdout);
     Host_WriteToDebugger(NOTICE);
+    Error_SaveFiles();
     if (Host_DialogsAllowed()) {
         Host_ShowMessage({.caption = "Stack overflow...", .text = running});
     } else {

@@ -151,7 +151,7 @@ inline void VM_MakeInnermost(VMExecFrame& frame, VMCallRecord& record) {
     frame.record = &record;
     VM_ArgumentArea = record.arguments;
     VM_ArgumentCount = record.argumentCount;
-    CurrentArrayOwner = reinterpret_cast<int64_t>(record.self);
+    CurrentArrayOwner = Array_OwnerMark(record.self);
 }
 inline VMCallRecord& VM_PushRecord(VMExecFrame& frame, const VMFunction& function, CCode* entry,
                                    WZObjectBase* self, WZObjectBase* other, RValue* arguments,

@@ -124,6 +124,17 @@ TEST_F(PlayQueues, NeverQueueOnAVoiceThatAnotherSoundHasTaken) {
     EXPECT_FLOAT_EQ(Hear(BLOCK)[0], 0.5f * CENTRED);
 }
 
+TEST_F(PlayQueues, MayLoseTheirVoiceToTheVeryChunkThatGoesWithIt) {
+    Call("audio_channel_num", {4});
+    const Value queue = Call("audio_create_play_queue", {4, RATE, 0});
+    Call("audio_queue_sound", {queue, SteadyBuffer(100), 0, 0});
+    for (int voice = 0; voice < 3; ++voice)
+        Play(RAMP, true, 50);
+    EXPECT_THAT(LogOf([] { EXPECT_EQ(Play(100000, false, 20).real, -1); }),
+                HasSubstr("no sound exists for soundid 100000"));
+    EXPECT_EQ(game->FrameNotes(), "0 1");
+}
+
 TEST_F(Recording, ArrivesInBuffersOfMoreThanATenthOfASecond) {
     devices.microphones = {"Headset", "Camera"};
     EXPECT_THAT(LogOf([] { Call("audio_start_recording", {0}); }), HasSubstr("device 0 not available"));

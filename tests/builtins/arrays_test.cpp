@@ -301,6 +301,7 @@ TEST(ArraySorting, GameCodeMayDoAnythingMeanwhile) {
     EXPECT_EQ(sorted(Id("contradict")).size(), std::string("[3 1 4 2]").size());
 
     const Value array = ArrayOf({3, 1, 4, 2});
+    array.array->AddRef(); // whoever is called lets go of what it is given
     EXPECT_EQ(program.Answer("catcher", {array, Value(Script_FindByName("thrower"))}), "thrown");
     EXPECT_EQ(Show(array), "[3 1 4 2]");
 }

@@ -76,6 +76,23 @@ TEST_F(Strings, PositionsInLongTextsDoNotDependOnWhatWasAskedBefore) {
     }
 }
 
+// The engine goes on from the positions that it knows. The old end may have been in the middle of a
+// character.
+TEST_F(Strings, PositionsAreFoundInTextsThatGrow) {
+    const char* const pieces[] = {"a", "\u00e9", "\xE2\x82", "\xAC", "bcdefghijk", "\xC3", "\U0001F600"};
+    ScopedValue text(std::string(60, 'x').c_str());
+    for (int turn = 0; turn < 400; ++turn) {
+        const ScopedValue piece(pieces[turn * turn % 11 % std::size(pieces)]);
+        if (turn % 3 || !text.string->TryAppend(*piece.string))
+            text = ScopedValue::Owning(RValue::String(RefString_Concat(text.string, piece.string)));
+        if (turn % 5 == 0) continue;
+        const GameText whole(*text.string), unknown(text.string->View());
+        ASSERT_EQ(String_CountChars(whole), String_CountChars(unknown)) << turn;
+        for (const int position : {turn / 2, turn, 2 * turn, 100000})
+            ASSERT_EQ(String_SkipChars(whole, 0, position), String_SkipChars(unknown, 0, position)) << turn;
+    }
+}
+
 TEST_F(Strings, Searching) {
     Check({
         {"string_pos", {"b", WORD}, "5"},

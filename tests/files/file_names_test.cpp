@@ -113,6 +113,7 @@ TEST_F(FileNames, LeadToTables) {
         {R"("say ""hi"", then go","""","a"",b)", {{R"(say "hi", then go)", "\"", "a", "b"}}},
         {",\"\",\n", {{"", "", ""}}},
         {std::string("a\0b", 3), {{"a"}}},
+        {"\xEF\xBB\xBF\"a,b\",c", {{"a,b", "c"}}},
         {"\r\n", {}},
     };
     for (const auto& [text, rows] : cases) {

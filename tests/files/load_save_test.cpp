@@ -84,13 +84,13 @@ TEST_F(SavedFiles, SurviveAFullDisk) {
     bool saved = true;
     const std::string console = ConsoleOf([&] {
         const FullDisk disk(4096);
-        saved = Save("game.sav", larger);
+        saved = Save("game.sav", larger) || LoadSave_WriteQuickly("game.sav", larger.data(), larger.size());
         CallBuiltin(TextFile_Builtins(), "file_text_close", file);
     });
     EXPECT_FALSE(saved);
     const std::string complaint =
         "Error! '" + root + "/home/Saga/game.sav' cannot be saved: File too large\n";
-    EXPECT_EQ(console, complaint + complaint);
+    EXPECT_EQ(console, complaint + complaint + complaint);
     EXPECT_EQ(Get("home/Saga/game.sav"), old);
     EXPECT_THAT(SaveArea(), testing::ElementsAre("game.sav"));
 }

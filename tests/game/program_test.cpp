@@ -3,11 +3,13 @@
 
 #include <chrono>
 #include <csignal>
+#include <fcntl.h>
 #include <fstream>
 #include <spawn.h>
 #include <stdexcept>
 #include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 #include "host/test_display.h"
@@ -16,12 +18,12 @@ extern char** environ;
 
 namespace {
 
-pid_t Start(std::vector<const char*> words) {
+pid_t Start(std::vector<const char*> words, const posix_spawn_file_actions_t* files = nullptr) {
     words.insert(words.begin(), BAT_AND_BALL_PROGRAM);
     words.push_back(nullptr);
     unsetenv("SDL_VIDEODRIVER");
     pid_t program = -1;
-    if (posix_spawn(&program, words[0], nullptr, nullptr, const_cast<char**>(words.data()), environ) != 0)
+    if (posix_spawn(&program, words[0], files, nullptr, const_cast<char**>(words.data()), environ) != 0)
         throw std::runtime_error("the program cannot be started"); // a signal to nobody would reach everybody
     return program;
 }
@@ -64,6 +66,28 @@ TEST(BatAndBallProgram, PlaysInItsWindowUntilItIsClosed) {
     EXPECT_EQ(WEXITSTATUS(state), 0);
 }
 
+TEST(BatAndBallProgram, OutlivesWhoeverReadsItsLogButNotItsTerminal) {
+    TestDisplay display;
+    int ends[2];
+    ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+    close(ends[0]);
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, ends[1], STDERR_FILENO); // nobody reads there
+    posix_spawn_file_actions_adddup2(&files, ends[1], STDOUT_FILENO);
+    for (bool closed : {false, true}) {
+        if (closed) posix_spawn_file_actions_addclose(&files, STDOUT_FILENO);
+        const pid_t program = Start({}, &files);
+        WaitUntilItPlays(display);
+        for (int times = 0; times < 2; ++times) // the system tells it, and so does the shell
+            kill(program, SIGHUP);
+        const int state = StateAtTheEnd(program);
+        EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 0) << state << " with a closed log: " << closed;
+    }
+    posix_spawn_file_actions_destroy(&files);
+    close(ends[1]);
+}
+
 TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     TestDisplay display;
     pid_t program = Start({});
@@ -83,7 +107,7 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     }
     kill(program, SIGINT);
     state = StateAtTheEnd(program);
-    EXPECT_TRUE(WIFSIGNALED(state) && WTERMSIG(state) == SIGINT);
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 1) << state;
     for (int tries = 0; Runs(box) && tries < 500; ++tries)
         Pause(10);
     EXPECT_FALSE(Runs(box)) << "the message stays behind";

@@ -96,6 +96,7 @@ NetworkTest::NetworkTest() {
 NetworkTest::~NetworkTest() {
     Http_StopAll();
     FreeAllSockets();
+    Socket_AwaitLeaving();
     AsyncEvent_FreeAll();
     Buffer_FreeAll();
     DS_FreeAll();

@@ -152,33 +152,21 @@ TEST(RollbackState, WhatWasSharedIsSharedAgainAndTheDeadComeBack) {
     EXPECT_EQ(bag->GetVarByName("itself").object, bag);
     EXPECT_EQ(bag->GetVarByName("list").array, player->GetVarByName("list").array);
     EXPECT_EQ(Show(player->GetVarByName("list")), "[1 'two' 3L]");
-    EXPECT_EQ(Show(referee.GetVarByName("nothing")), "[]");
+    EXPECT_EQ(referee.GetVarByName("nothing").array, nullptr);
     Check({{"instance_position", {22, 42, int(PLAYER)}, std::to_string(id)},
            {"layer_has_instance", {"Instances", id}, "1"}});
 }
 
-TEST(RollbackState, WhatCannotBeSavedOrLoadedIsAnError) {
+TEST(RollbackState, ValuesThatAreNestedTooDeeplyAreAnError) {
     PlayedGame game(Skirmish(Do("rollback_start_game", {1, 0})));
     game.Frames(1);
-    CInstance& referee = FirstOf(REFEREE);
-    StateBlock state, extra;
-    const auto save = [&] { Rollback_GetListener().SaveState(state, extra); };
-    referee.Add("odd", UNDEFINED, PROPERTY_NORMAL);
-    EXPECT_EQ(ErrorOf(save), "Can't serialize RValue with kind=5 (undefined)");
-
-    referee.Add("odd", Call("weak_ref_create", {FirstOf(PLAYER).GetVarByName("bag")}), PROPERTY_NORMAL);
-    const Saved weak;
-    EXPECT_EQ(ErrorOf([&] { weak.Load(); }), "No idea how to create OBJECT_KIND=6");
-    {
-        const ErrorSuppression suppression;
-        EXPECT_FALSE(weak.Load());
-        ErrorPending = false;
-    }
     Value deep = 0;
     for (int depth = 0; depth < 400'000; ++depth)
         deep = ArrayOf({deep});
-    referee.Add("odd", deep, PROPERTY_NORMAL);
-    EXPECT_EQ(ErrorOf(save), "Values are nested too deeply for rollback");
+    FirstOf(REFEREE).Add("odd", deep, PROPERTY_NORMAL);
+    StateBlock state, extra;
+    EXPECT_EQ(ErrorOf([&] { Rollback_GetListener().SaveState(state, extra); }),
+              "Values are nested too deeply for rollback");
 }
 
 // --- two processes ---

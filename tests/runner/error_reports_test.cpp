@@ -1,6 +1,8 @@
 // What error reports say about the place where game code fails.
 #include <gmock/gmock.h>
 
+#include "script/reports/running_part.h"
+#include "script/scripts.h"
 #include "support/played_game.h"
 
 using testing::HasSubstr;
@@ -44,4 +46,30 @@ TEST(ErrorReports, NameWhatWasGoingOn) {
     EXPECT_THAT(start, HasSubstr("FATAL ERROR in Room Creation Code for room room_start\n\n\nVariable "));
     EXPECT_THAT(start, HasSubstr("\n at zvl_Room_room_start_Create (line -1) - <unknown source line>\n"));
     EXPECT_THAT(played.FrameNotes(), HasSubstr("of  Step Event0\nfor object obj_parent:\n\n\nVariable "));
+}
+
+TEST(ErrorReports, NameTheCallers) {
+    packer::GameBuilder game;
+    game.scripts = {{"failing", FAIL}, {"between", "call.i failing 0\npopz.v"}};
+    game.objects = {{.name = "obj", .events = {{"Step", "call.i between 0\npopz.v"}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    PlayedGame played(game);
+    EXPECT_THAT(played.FrameNotes(),
+                HasSubstr("<unknown source line>\n called from zvl_Script_between\n called from "
+                          "zvl_Object_obj_Step_0"));
+}
+
+// Nothing of an event may be made up.
+TEST(ErrorReports, SayWhatRunsOutsideOfEvents) {
+    packer::GameBuilder game;
+    game.scripts = {{"failing", FAIL}};
+    game.globalCode = {{"global", FAIL}};
+    game.rooms = {{.name = "room"}};
+    PlayedGame played(game);
+    EXPECT_THAT(played.TakeNotes(), HasSubstr("ERROR in\naction number 1\nof a global script:\n\n\nVar"));
+    ScopedValue result;
+    ArgumentList none{};
+    const RunningPart part("a sequence's moment");
+    Script_Perform(Script_FindByName("failing"), GlobalObject, GlobalObject, 0, result, none);
+    EXPECT_THAT(played.TakeNotes(), HasSubstr("\nof a sequence's moment:\n\n\nVariable "));
 }

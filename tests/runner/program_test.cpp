@@ -12,7 +12,9 @@
 #include "host/os/process.h"
 #include "rollback/upcalls.h"
 #include "runner/loading/packed_names.h"
+#include "support/own_folder.h"
 #include "support/played_game.h"
+#include "support/shown_game.h"
 #include "support/started_host.h"
 #include "value/collector/collector.h"
 
@@ -176,6 +178,31 @@ TEST_F(WholeProgram, ALibraryThatEndsTheProcessDestroysNothingUnderTheRunningGam
         _exit(StartProgram({"-game", file.path}));
     };
     EXPECT_EXIT(play(), testing::ExitedWithCode(7), "");
+}
+
+TEST_F(WholeProgram, WhatTheGameHasSavedOutlivesEveryEnd) {
+    const std::string save =
+        CallCode("highscore_add", {"\"Ann\"", "9"}) + CallCode("buffer_create", {"3", "0", "1"}) +
+        CallCode("buffer_save_async", {"0", "\"queued\"", "0", "3"}) + CallCode("ini_open", {"\"ini\""}) +
+        CallCode("ini_write_string", {"\"section\"", "\"key\"", "\"value\""});
+    const std::pair<std::string, int> ends[] = {
+        {CallCode("@@throw@@", {"\"broken\""}), 1}, // an error that nobody catches
+        {"exit.i", 7},                              // a library that ends the process
+    };
+    for (const auto& [code, exitCode] : ends) {
+        const OwnFolder folder;
+        GameBuilder game{.name = "Saga"};
+        game.objects = {{.name = "obj", .events = {{"Create", save + code}}}};
+        game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+        const TemporaryFile file(game.Pack());
+        const auto play = [&] {
+            Run_SetStepHook([](const FrameFunctions&) { std::exit(7); });
+            _exit(StartProgram({"-game", file.path}));
+        };
+        EXPECT_EXIT(play(), testing::ExitedWithCode(exitCode), "");
+        for (const char* name : {"hiscore.dat", "default/queued", "ini"})
+            EXPECT_TRUE(fs::exists(folder.path / "home/Saga" / name)) << exitCode << " " << name;
+    }
 }
 
 TEST_F(WholeProgram, DamagedSkeletonsAreCountedAndEndTheGame) {

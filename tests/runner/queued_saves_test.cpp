@@ -1,8 +1,11 @@
 // Saves and loads of buffers that answer with an event, in whole games and across their ends.
+#include <functional>
+
 #include <gmock/gmock.h>
 
 #include "data/buffers/buffer_table.h"
 #include "files/game_places.h"
+#include "support/fake_dialogs.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
 
@@ -86,6 +89,35 @@ TEST_F(QueuedSaves, TheLastSaveCountsEvenWhenTheGameEndsFirst) {
     Check({{"buffer_async_group_end", {}, "error: no matching buffer_group_begin"}});
     EXPECT_EQ(game.FrameNotes(), "");
     EXPECT_EQ(Get("home/Saga/unfinished/file"), "(none)");
+}
+
+TEST_F(QueuedSaves, ALoadFindsWhatWasSavedBeforeItAndNothingLater) {
+    Put("home/Saga/default/level", "one");
+    PlayedGame game(Listener());
+    const int before = NewBuffer("."), between = NewBuffer("."), saved = NewBuffer("two");
+    Call("buffer_load_async", {before, "level", 0, -1});
+    Call("buffer_save_async", {saved, "level", 0, 3});
+    Call("buffer_load_async", {between, "LEVEL", 0, -1});
+    Call("buffer_save_async", {saved, "level", 1, 2});
+    EXPECT_EQ(game.FrameNotes(), "1 1 1 1");
+    EXPECT_EQ(Bytes(before) + " " + Bytes(between) + " " + Get("home/Saga/default/level"), "one two wo");
+}
+
+TEST_F(QueuedSaves, AreWrittenBeforeTheGameWaitsForThePlayer) {
+    struct Player : HostFakeDialogs {
+        explicit Player(std::function<std::string()> look) : look(look) {}
+        int ShowMessage(const HostMessage& message) override {
+            found = look();
+            return HostFakeDialogs::ShowMessage(message);
+        }
+        std::function<std::string()> look;
+        std::string found;
+    } player([this] { return Get("home/Saga/default/game"); });
+    PlayedGame game(Listener());
+    Call("buffer_save_async", {NewBuffer("won"), "game", 0, 3});
+    Call("show_message", {"Saved!"});
+    EXPECT_EQ(player.found, "won");
+    EXPECT_EQ(game.FrameNotes(), "1");
 }
 
 TEST_F(QueuedSaves, AGameThatTriesAgainForeverStillHasFrames) {

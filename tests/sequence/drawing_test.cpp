@@ -1,4 +1,6 @@
 // What sequences look like.
+#include <gmock/gmock.h>
+
 #include "graphics/device/render_state.h"
 #include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
@@ -27,6 +29,8 @@ packer::GameBuilder PictureGame(std::vector<packer::Sequence> sequences) {
                          {.name = "spr_lights",
                           .frames = {DrawPicture({"r"}), DrawPicture({"g"}), DrawPicture({"b"})},
                           .speed = 30},
+                         {.name = "spr_red", .frames = {DrawPicture({"r"})}},
+                         {.name = "spr_blue", .frames = {DrawPicture({"b"})}},
                          {.name = "spr_panel",
                           .frames = {DrawPicture({"ywwy", "wbbw", "wbbw", "ywwy"})},
                           .nineSlice = packer::NineSlice{1, 1, 1, 1}}});
@@ -122,6 +126,41 @@ TEST(SequenceDrawing, MasksCutTheirSubjectsAlsoWithinEachOther) {
     EXPECT_EQ(RenderStates.DebugState(), statesBefore);
 }
 
+TEST(SequenceDrawing, AMaskLeavesNoHoleForTheNextOne) {
+    packer::GameBuilder game =
+        PictureGame({{.tracks = {Clip({Box(0, 0, 10, 10)}, {Box(0, 0, 40, 10, RED)}),
+                                 Clip({Box(20, 0, 10, 10)}, {Box(0, 0, 40, 10, BLUE)})}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    played.Frames(2);
+    const Picture picture = Seen();
+    EXPECT_EQ(picture.At(5, 5), RED);
+    EXPECT_EQ(picture.At(25, 5), BLUE);
+    EXPECT_EQ(picture.At(15, 5), picture.At(90, 90));
+}
+
+TEST(SequenceDrawing, AllOfASceneScrollsWithItsLayer) {
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {
+              Box(10, 10, 4, 4), Sprite("spr_flag", 30, 20, {Steady("rotation", {90})}),
+              Sprite("spr_panel", 40, 20, {Steady("scale", {3, 3})}), Text("xo", 10, 40, 50, 14),
+              Grouping({Box(1, 1, 2, 2, GREEN), Steady("position", {10, 60}), Steady("scale", {4, 4})}),
+              Showing(TrackKind::instance, "obj_actor", 0, 60)}}});
+    game.rooms[0].layers[0].sequences = {{.x = 5, .y = 5}};
+    PicturedGame played(game);
+    Call("layer_x", {"Stage", 1}); // which takes the actor to the scene
+    played.Frames(2);
+    const Picture before = Seen();
+    for (const int scroll : {50, 0}) {
+        Call("layer_x", {"Stage", scroll});
+        played.Frames(1);
+        const Picture after = Seen();
+        for (int y = 0; y < 120; ++y)
+            for (int x = 1; x < 100; ++x)
+                ASSERT_EQ(after.At(x + scroll - 1, y), before.At(x, y)) << scroll << ": " << x << ", " << y;
+    }
+}
+
 TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
     packer::GameBuilder game = PictureGame(
         {{.tracks = {Sprite("spr_lights", 0, 0), Sprite("spr_lights", 1, 0, {Steady("image_speed", {2})}),
@@ -142,6 +181,90 @@ TEST(SequenceDrawing, SpritesShowTheFrameOfTheirTime) {
     }
     EXPECT_EQ(colours[0] + " " + colours[1] + " " + colours[2] + " " + colours[3],
               "rggbbr gbrgbr bbbbbb bbrbbb");
+}
+
+TEST(SequenceDrawing, SpeedsOfAllUnitsAgree) {
+    const std::vector<Track> lights{
+        Sprite("spr_lights", 0, 0), Sprite("spr_stepped", 1, 0), Sprite("spr_timed", 2, 0),
+        Showing(TrackKind::sequence, "by_second", 0, 60, {Steady("position", {3, 0})}),
+        Showing(TrackKind::sequence, "by_step", 0, 60, {Steady("position", {4, 0})})};
+    const Track passing{TrackKind::graphic, "", {{0, 3, {}, "spr_red"}, {3, 30, {}, "spr_blue"}}};
+    packer::GameBuilder game =
+        PictureGame({{.speed = 60, .tracks = lights},
+                     {.speed = 1, .speedPerGameFrame = true, .tracks = lights},
+                     {.speed = 120, .tracks = lights},
+                     {.speed = 2, .speedPerGameFrame = true, .tracks = lights},
+                     {.name = "by_second", .speed = 30, .tracks = {passing}},
+                     {.name = "by_step", .speed = 0.5, .speedPerGameFrame = true, .tracks = {passing}},
+                     {.name = "timing",
+                      .speed = 0.5,
+                      .speedPerGameFrame = true,
+                      .tracks = {{TrackKind::spriteFrames, "", {{0, 3, {0}}, {3, 30, {2}}}}}}});
+    const std::vector<packer::Picture> frames = game.sprites[4].frames;
+    game.sprites.push_back(
+        {.name = "spr_stepped", .frames = frames, .speed = 0.5, .speedPerGameFrame = true});
+    game.sprites.push_back({.name = "spr_timed", .frames = frames, .sequence = "timing"});
+    for (int scene = 0; scene < 4; ++scene)
+        game.rooms[0].layers[0].sequences.push_back({.sequence = scene, .y = scene});
+    PicturedGame played(game);
+    std::string colours[4][5];
+    for (int step = 0; step < 7; ++step) {
+        played.Frames(1);
+        const Picture picture = Seen();
+        for (int y = 0; y < 4; ++y)
+            for (int x = 0; x < 5; ++x)
+                colours[y][x] += picture.At(x, y) == RED ? 'r' : picture.At(x, y) == BLUE ? 'b' : 'g';
+    }
+    for (const auto& scene : colours)
+        EXPECT_THAT(scene, testing::ElementsAre("rggbbrr", "rggbbrr", "rrrrrbb", "rrrrrbb", "rrrrrbb"));
+}
+
+TEST(SequenceDrawing, ANestedSequenceOfAnotherImageSpeedStaysTogether) {
+    packer::GameBuilder game =
+        PictureGame({{.tracks = {Showing(TrackKind::sequence, "inner", 0, 60, {Steady("image_speed", {2})})}},
+                     {.name = "inner",
+                      .tracks = {{TrackKind::graphic,
+                                  "",
+                                  {{0, 8, {}, "spr_red"}, {8, 52, {}, "spr_blue"}},
+                                  {{TrackKind::real, "position", {{0, 8, {0, 0}}, {8, 52, {20, 0}}}}}}}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    for (int step = 1; step < 8; ++step) {
+        played.Frames(1);
+        const Picture picture = Seen();
+        EXPECT_EQ(picture.At(0, 0) == RED, step < 4) << step;
+        EXPECT_EQ(picture.At(20, 0) == BLUE, step >= 4) << step;
+    }
+}
+
+TEST(SequenceDrawing, ATrackHasNothingOfTheLooksOfAnother) {
+    const Track plain = Showing(TrackKind::graphic, "spr_red", 0, 60), gone = Box(20, 0, 8, 8, 0x00FFFFFF);
+    packer::GameBuilder game = PictureGame(
+        {{.tracks = {{TrackKind::sequence, "", {{0, 3, {}, "fading"}, {3, 57, {}, "plain"}}}}},
+         {.name = "fading", .tracks = {gone}},
+         {.name = "plain", .tracks = {plain}},
+         {.name = "switched", .tracks = {plain, Box(20, 0, 8, 8, BLUE)}}}); // the box is the first one there
+    game.rooms[0].layers[0].sequences = {{0}, {.sequence = 3, .y = 50}};
+    PicturedGame played(game);
+    played.Frames(5);
+    EXPECT_EQ(Seen().At(0, 0), RED);
+
+    const Value scene = Call("sequence_get", {"switched"}), box = Get(scene, "tracks", 0);
+    const auto look = [&](bool boxed) {
+        played.Frames(1);
+        const Picture picture = Seen();
+        EXPECT_EQ(picture.At(0, 50), RED);
+        EXPECT_EQ(picture.At(24, 54) == BLUE, boxed);
+    };
+    look(true);
+    Set(scene, "event_step", MethodOf([&](const Value&) { Set(box, "enabled", false); }));
+    look(false); // already in the step in which it was evaluated
+    look(false);
+    Set(scene, "event_step", -1);
+    Set(box, "enabled", true);
+    look(true);
+    Set(scene, "tracks", ArrayOf({Get(Call("sequence_get", {"plain"}), "tracks", 0)}));
+    look(false);
 }
 
 TEST(SequenceDrawing, ASkeletonMovesWithTheHead) {

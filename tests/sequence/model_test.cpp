@@ -180,6 +180,12 @@ TEST(ParameterTracks, KeysAndCurvesBecomeValues) {
     EXPECT_EQ(RowAt(2, 15), 50);
     Set(Get(keyframe, "channels", 0), "curve", 0);
     EXPECT_EQ(RowAt(1, 21), 200);
+    Set(Get(StructOf(Track_Get(0)), "keyframes", 1), "channels", Get(keyframe, "channels")); // now shared
+    for (const int value : {3, 4}) {
+        Set(Get(keyframe, "channels", 0), "value", value);
+        EXPECT_EQ(RowAt(0, 10), value);
+        EXPECT_EQ(RowAt(1, 20), value);
+    }
 }
 
 packer::GameBuilder GameOfAllKeys() {

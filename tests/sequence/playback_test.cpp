@@ -209,6 +209,9 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     const Value element = Play(0), playing = StructOf(&InstanceOf(element));
     played.Frames(1);
     EXPECT_EQ(Count(ACTOR), 1);
+    Check({{"sequence_instance_override_object",
+            {playing, ACTOR, -4},
+            "error: sequence_instance_override_object() - specified replacement is not valid"}});
     Call("sequence_instance_override_object", {playing, ACTOR, DOUBLE});
     played.Frames(1);
     EXPECT_EQ(std::pair(Count(ACTOR), Count(DOUBLE)), std::pair(0, 1));
@@ -226,6 +229,37 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     EXPECT_EQ(std::pair(Count(ACTOR), Count(DOUBLE)), std::pair(0, 1));
     EXPECT_FALSE(bound.ownerSequence);
     EXPECT_EQ(Show(Get(playing, "elementID")), "-1");
+}
+
+TEST(SequenceInstances, AnInstanceOfTheGameIsDrawnOnceWhileItPlaysARoleAndAfterwards) {
+    const Track role = Showing(TrackKind::instance, "obj_actor", 0, 60);
+    packer::GameBuilder game =
+        SequenceGame({{.name = "direct", .length = 4, .tracks = {role}},
+                      {.name = "inner", .tracks = {role}},
+                      {.name = "outer", .tracks = {Showing(TrackKind::sequence, "inner", 2, 4)}},
+                      {.name = "endless", .playback = Playback::loop, .tracks = {role}}});
+    game.objects.push_back({.name = "obj_player", .persistent = true, .events = {{"Draw", Note("player")}}});
+    game.rooms[0].persistent = true;
+    game.rooms.push_back({.name = "next", .layers = {{.name = "Stage"}}});
+    PlayedGame played(game);
+    const Value player = Call("instance_create_layer", {0, 0, "Stage", 3});
+    const CInstance& drawn = *CInstance_FindById(RValue_ToInt32(player));
+    for (const char* scene : {"direct", "outer", "endless"}) {
+        const Value element = Play(scene);
+        Call("sequence_instance_override_object", {StructOf(&InstanceOf(element)), ACTOR, player});
+        std::string controlled;
+        for (int step = 0; step < 8; ++step) {
+            EXPECT_EQ(played.FrameNotes(), "player") << scene << step;
+            controlled += drawn.Has(INSTANCE_IN_SEQUENCE) ? '1' : '0';
+        }
+        EXPECT_EQ(controlled, scene == std::string("direct")  ? "11100000"
+                              : scene == std::string("outer") ? "01111000"
+                                                              : "11111111");
+    }
+    Call("room_goto", {1});
+    played.Frames(1);
+    played.TakeNotes();
+    EXPECT_EQ(played.FrameNotes(), "player"); // the scene rests in the room that was left
 }
 
 packer::GameBuilder SoundingGame() {
@@ -426,6 +460,14 @@ TEST(SpriteSequences, FramesLastAsLongAsTheirKeys) {
     EXPECT_EQ(Show(Get(Get(info, "messages", 1), "message")) +
                   Show(Get(Get(info, "frame_info", 2), "frame")) + Show(Get(info, "frame_speed")),
               "'right'460");
+}
+
+TEST(SpriteSequences, MessagesComeWithTheFramesThatASceneShows) {
+    packer::GameBuilder game = GameWithTimedSprite();
+    game.sequences[0].speed = 30; // half that of the scene
+    PlayedGame played(game);
+    Play("scene");
+    EXPECT_EQ(played.FrameNotes(24), Repeated("left right", 2));
 }
 
 TEST(SpriteSequences, OneThatBouncesSendsEachMessageOnceAPass) {

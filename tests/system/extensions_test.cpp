@@ -17,6 +17,8 @@ class Extensions : public testing::Test {
   protected:
     Extensions() {
         std::filesystem::copy_file(TEST_EXTENSION, folder.path / "tool_x64.dll");
+        std::filesystem::copy_file(TEST_NEIGHBOUR,
+                                   folder.path / std::filesystem::path(TEST_NEIGHBOUR).filename());
         game.objects = {{.name = "obj", .events = {{"Other 70", NoteAsyncValues({"type"})}}}};
         game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     }
@@ -116,6 +118,14 @@ TEST_F(Extensions, AFreedLibraryAnswersNothingUntilItIsDefinedAgain) {
     LibraryCallsSkipped = false;
     Define("RegisterCallbacks", 0, {1, 1, 1, 1});
     EXPECT_EQ(played.FrameNotes(), "registered");
+}
+
+TEST_F(Extensions, ALibraryIsFoundUnderThisSystemsNamesAndItsNeighboursBesideIt) {
+    std::filesystem::rename(folder.path / "tool_x64.dll", folder.path / "libtool.so");
+    game.extensions = {{"Tool", {{"tool.dll", "", "", {{"quadruple", "Quadruple", number, {number}}}}}}};
+    PlayedGame played(game);
+    Check({{"quadruple", {3}, "12"}});
+    Extension_FreeAll();
 }
 
 TEST_F(Extensions, ADescribedPackageRunsAndAMissingFinaliserIsAnError) {

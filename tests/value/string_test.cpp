@@ -58,6 +58,40 @@ TEST(RefString, PiecesJoinWhoeverKeepsTheTextBefore) {
     EXPECT_EQ(RValue_GetText(text), expected + expected);
 }
 
+// In `text = text + a + b` the variable holds the text until the sum is there.
+TEST(RefString, ASumOfPiecesGrowsInTheBlockOfItsText) {
+    const auto sum = [](RefString* left, const char* right) {
+        const ScopedValue piece(right);
+        return ScopedValue::Owning(RValue::String(RefString_Concat(left, piece.string)));
+    };
+    std::string expected(300, 'x');
+    ScopedValue text(expected.c_str());
+    const char* block = nullptr;
+    int moves = 0;
+    for (int turn = 0; turn < 1000; ++turn) {
+        const std::string number = std::to_string(turn);
+        const ScopedValue comma(",");
+        {
+            ScopedValue whole = sum(text.string, number.c_str());
+            if (turn % 2 || !whole.string->TryAppend(*comma.string)) whole = sum(whole.string, ",");
+            std::swap(text, whole);
+        }
+        expected += number + ",";
+        moves += std::exchange(block, text.string->Text()) != block;
+    }
+    EXPECT_EQ(text.string->Text(), expected);
+    EXPECT_LT(moves, 8);
+
+    // Somebody keeps the old text, and nobody reads the new one.
+    const ScopedValue kept = ScopedValue::CopyOf(text);
+    for (int turn = 0; turn < 300; ++turn)
+        text = sum(text.string, "more");
+    EXPECT_EQ(kept.string->Text(), expected);
+    for (int turn = 0; turn < 300; ++turn)
+        expected += "more";
+    EXPECT_EQ(text.string->Text(), expected);
+}
+
 // Files can hold zero bytes, and game code reads lines of them.
 TEST(RefString, TheViewOfJoinedPiecesEndsAtAZeroByte) {
     for (const int length : {3, 300}) { // joined at once, and late

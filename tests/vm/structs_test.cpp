@@ -3,7 +3,9 @@
 
 #include "script/variables.h"
 #include "support/game_program.h"
+#include "support/script_pieces.h"
 #include "value/ref_array.h"
+#include "value/upcalls.h"
 
 using testing::HasSubstr;
 
@@ -225,4 +227,25 @@ TEST(Structs, ValuesOnTheStack) {
     EXPECT_EQ(program.Answer("copies"), "abab");
     EXPECT_THAT(program.Answer("unset"), HasSubstr("not set before reading it."));
     EXPECT_EQ(program.Answer("nullish"), "1");
+}
+
+// Arrays outlive the object that made them, and its memory is soon another's.
+TEST(Structs, WhoeverIsBornWhereAnArraysMakerDiedWritesToACopy) {
+    using namespace pieces;
+    const Place stats = Global("stats"), own = Self("own");
+    Program program({{"make", Set(stats, Array({10, 5})) + Set(own, stats) + Set(own[0], 11) + "exit.i\n"},
+                     {"use", Set(own, stats) + Set(own[0], 9) + "exit.i\n"},
+                     {"use_after_error", Try({Do(Call("@@throw@@", {1}))}, Local("error"), {}) +
+                                             Set(own, stats) + Set(own[0], 9) + "exit.i\n"},
+                     {"read", Return(stats)}});
+    for (const char* use : {"use", "use_after_error"}) {
+        ScopedValue maker, user;
+        Struct_NewValue(maker);
+        program.Call("make", {}, maker.object);
+        EXPECT_EQ(program.Answer("read"), "[ 11,5 ]"); // its own, written in place
+        WZObjectBase::Dispose(maker.object);
+        Struct_NewValue(user);
+        program.Call(use, {}, user.object);
+        EXPECT_EQ(program.Answer("read"), "[ 11,5 ]") << use;
+    }
 }

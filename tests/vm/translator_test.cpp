@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "support/game_program.h"
+#include "support/script_pieces.h"
 
 using testing::HasSubstr;
 
@@ -95,4 +96,18 @@ TEST(Translator, LocalsWithoutAValueAreReportedWhereTheyAreRead) {
     });
     EXPECT_THAT(program.Answer("chooses"), HasSubstr("local variable u("));
     EXPECT_EQ(program.Answer("counts"), "1");
+}
+
+// The switch keeps its value on the stack meanwhile, and the literal its elements.
+TEST(Translator, HandlersAndBranchesFindWhatLiesBelow) {
+    using namespace pieces;
+    const Place caught = Local("caught");
+    const Statement attempt = Try({Do(Call("@@throw@@", {"thrown"}))}, caught, {});
+    const Expression chosen = {Chosen("first") + "conv.i.v\n", 'v'},
+                     other = {Chosen("second") + "conv.i.v\n", 'v'};
+    Program program(
+        {{"in_switch", Switch(1, {{1, Switch(2, {{2, attempt}})}}) + Return(caught)},
+         {"in_literal", Set(Global("yes"), 1) + Return(pieces::Array({7, chosen, 8, other, 9}))}});
+    EXPECT_EQ(program.Answer("in_switch"), "thrown");
+    EXPECT_EQ(program.Answer("in_literal"), "[ 7,1,8,1,9 ]");
 }

@@ -116,6 +116,8 @@ int32_t alGetSourcei(ALname source, int32_t parameter);
 
 void alSourceQueueBuffers(ALname source, int count, const ALname* buffers);
 void alSourceUnqueueBuffers(ALname source, int count, ALname* buffers); // processed ones only
+// Of the whole queue, with what has been taken out of it, since AL_BUFFER was set.
+int64_t alGetFramesPlayed(ALname source);
 
 // --- buffers ---
 

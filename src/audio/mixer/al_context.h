@@ -55,6 +55,7 @@ struct ALSource : EngineObject {
     ALBuffer* current = nullptr;
     int32_t currentPlace = -1; // in the queue; -1 for a buffer that was set
     uint64_t position = 0;     // with its fraction; may lie beyond the buffer until the next mix
+    int64_t framesPassed = 0;  // of the queue's buffers before the current one, since a buffer was last set
     bool looping = false;
     int64_t playTime = 0;
 

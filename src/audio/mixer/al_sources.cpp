@@ -109,6 +109,12 @@ void alSourceUnqueueBuffers(ALname name, int count, ALname* buffers) {
     }
 }
 
+int64_t alGetFramesPlayed(ALname name) {
+    const LockedContext context;
+    const ALSource* source = context.Source(name);
+    return source ? source->framesPassed + static_cast<int64_t>(source->position >> FRACTION_BITS) : 0;
+}
+
 // --- properties ---
 
 namespace {
@@ -162,6 +168,7 @@ double GetOffset(const ALSource& source, int32_t parameter) {
 void SetBuffer(ALSource& source, ALBuffer* buffer) {
     if (IsUnderWay(source)) return alSetError(AL_INVALID_VALUE);
     source.SetCurrent(buffer);
+    source.framesPassed = 0;
     if (!buffer) source.processed = 0;
 }
 

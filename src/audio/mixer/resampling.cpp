@@ -32,6 +32,7 @@ void ALu_MoveOn(ALSource& source, uint64_t distance) {
         }
         const uint64_t beyond = source.position - EndOf(*source.current);
         source.processed = std::max(source.processed, source.currentPlace + 1);
+        source.framesPassed += source.current->length;
         source.SetCurrent(source.BufferAfter(source.currentPlace), source.currentPlace + 1);
         if (!source.current) {
             source.state = AL_STOPPED;

@@ -77,14 +77,23 @@ int COggAudio::AddToSyncGroup(CSound& sound, int32_t soundId, int index) {
     return group ? group->Add({soundId, sound.Ogg(), sound.gain.value}) : 0;
 }
 
+void COggAudio::PlaySyncGroup(int index) {
+    OggSyncGroup* group = FindSyncGroup(index);
+    if (!group) return;
+    if (!pollsOnMainThread) pollsOnMainThread = !group->Start();
+    group->Play();
+}
+
+void COggAudio::StopSyncGroups(bool hard) {
+    for (int index = 0; index < syncGroups.SlotCount(); ++index)
+        if (OggSyncGroup* group = FindSyncGroup(index)) hard ? group->Halt() : group->Stop();
+}
+
 double COggAudio::GetSyncGroupPosition(int index) {
-    constexpr int USUAL_RATE = 44100;
     OggSyncGroup* group = FindSyncGroup(index);
     if (!group) return -1;
-    CSound* first = Audio_GetSound(group->FirstSoundId());
-    if (first && first->sampleRate < 1) ReadStreamInfo(*first);
-    const int64_t frames = alGetSourcei(group->Source(), AL_SAMPLE_OFFSET) + group->GetStatus().samplesPlayed;
-    return static_cast<double>(frames) / (first && first->sampleRate > 0 ? first->sampleRate : USUAL_RATE);
+    const OggSyncGroup::Status status = group->GetStatus();
+    return static_cast<double>(status.framesPlayed) / status.rate;
 }
 
 // --- every frame ---
@@ -103,6 +112,7 @@ void COggAudio::Update() {
     for (int index = 0; index < syncGroups.SlotCount(); ++index) {
         OggSyncGroup* group = FindSyncGroup(index);
         if (!group) continue;
+        group->Poll();
         group->PrintErrors();
         group->TakeGains();
         if (group->GetStatus().failed) DestroySyncGroup(index);

@@ -36,6 +36,8 @@ class COggAudio {
     int CreateSyncGroup(bool loop);
     void DestroySyncGroup(int group) { syncGroups.Take(group); }
     OggSyncGroup* FindSyncGroup(int group) const { return syncGroups.Get(group); } // null when there is none
+    void PlaySyncGroup(int group);
+    void StopSyncGroups(bool hard); // a hard stop also ends their threads
     int SyncGroupSlots() const { return syncGroups.SlotCount(); }
     int AddToSyncGroup(CSound& sound, int32_t soundId, int group);
     double GetSyncGroupPosition(int group); // -1 when there is none

@@ -49,11 +49,12 @@ int Ogg_OpenFile(const std::string& path, OggVorbis_File& file) {
 // Files may be chained from pieces, each with a format of its own.
 bool HasPlayableFormat(OggVorbis_File& file) {
     const int channels = ov_info(&file, 0)->channels;
+    const long rate = ov_info(&file, 0)->rate;
     for (int link = 0; link < ov_streams(&file); ++link) {
         const vorbis_info* info = ov_info(&file, link);
-        if (info->channels != channels || info->rate < 1 || info->rate > INT_MAX) return false;
+        if (info->channels != channels || info->rate != rate) return false;
     }
-    return (channels == 1 || channels == 2) && ov_pcm_total(&file, -1) >= 0;
+    return (channels == 1 || channels == 2) && rate > 0 && rate <= INT_MAX && ov_pcm_total(&file, -1) >= 0;
 }
 
 } // namespace
@@ -64,6 +65,7 @@ struct OggDecoder::State {
     OggVorbis_File file{};
     ByteReader memory;
     std::shared_ptr<const void> keeper;
+    int error = 0; // the first one is the last: asked again, the library may divide by zero
 };
 
 OggDecoder::OggDecoder() = default;
@@ -85,6 +87,11 @@ int OggDecoder::Open(const OggSource& source) {
     return OV_EIMPL;
 }
 
+std::string OggDecoder::Explain(const OggSource& source, int error) {
+    if (error != OV_EIMPL) return "";
+    return source.name + " needs one or two channels, and the same sample rate from beginning to end\n";
+}
+
 void OggDecoder::Close() {
     if (state) ov_clear(&state->file);
     state.reset();
@@ -94,24 +101,28 @@ int OggDecoder::Channels() const { return ov_info(&state->file, 0)->channels; }
 int OggDecoder::Rate() const { return static_cast<int>(ov_info(&state->file, 0)->rate); }
 int64_t OggDecoder::Length() const { return ov_pcm_total(&state->file, -1); }
 int64_t OggDecoder::Position() const { return ov_pcm_tell(&state->file); }
-int OggDecoder::Seek(int64_t frame) { return ov_pcm_seek(&state->file, frame); }
+
+int OggDecoder::Seek(int64_t frame) {
+    if (!state->error) state->error = ov_pcm_seek(&state->file, frame);
+    return state->error;
+}
 
 size_t OggDecoder::Read(std::span<int16_t> samples, bool loop, std::string& fault) {
     size_t done = 0;
     bool justRewound = false; // a sound without samples would go round for ever
-    while (done < samples.size()) {
+    while (done < samples.size() && !state->error) {
         const std::span<int16_t> rest = samples.subspan(done);
         int link = 0;
         const long bytes = ov_read(&state->file, reinterpret_cast<char*>(rest.data()),
                                    static_cast<int>(rest.size_bytes()), &link);
         if (bytes < 0) fault = "ov_read error: " + std::to_string(bytes) + "\n";
+        if (bytes == OV_HOLE) continue; // a damaged page is left out: those behind it are sound
+        if (bytes < 0) state->error = static_cast<int>(bytes);
         if (bytes < 0 || (bytes == 0 && (!loop || justRewound))) break;
         done += bytes / sizeof(int16_t);
         justRewound = bytes == 0;
-        if (const int error = justRewound ? ov_raw_seek(&state->file, 0) : 0) {
-            fault = "ov_raw_seek error " + std::to_string(error) + "\n";
-            break;
-        }
+        if (justRewound) state->error = ov_raw_seek(&state->file, 0);
+        if (state->error) fault = "ov_raw_seek error " + std::to_string(state->error) + "\n";
     }
     return done;
 }
@@ -156,7 +167,8 @@ ALname DecompressOgg(const OggSource& source) {
     OutputConsole.Output("Decoding ogg %s ...\n", name);
     OggDecoder decoder;
     if (const int error = decoder.Open(source)) {
-        OutputConsole.Output("Error %d opening ogg stream for %s\n", error, name);
+        OutputConsole.Output("Error %d opening ogg stream for %s\n%s", error, name,
+                             OggDecoder::Explain(source, error).c_str());
         return 0;
     }
     const auto expected = static_cast<int>(std::min(decoder.Length(), MOST_FRAMES) * decoder.Channels() * 2);

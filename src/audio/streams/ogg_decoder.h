@@ -27,12 +27,14 @@ class OggDecoder {
     OggDecoder();
     ~OggDecoder();
 
-    // 0, NO_FILE, or the library's error, which is negative. More than two channels are refused.
+    // 0, NO_FILE, or the library's error, which is negative. More than two channels are refused, and so are
+    // files whose parts differ in their channels or rates.
     int Open(const OggSource& source);
+    static std::string Explain(const OggSource& source, int error); // a line for the log, or nothing
     void Close();
     bool IsOpen() const { return state != nullptr; }
 
-    // --- while it is open; positions and lengths count frames ---
+    // --- while it is open; positions and lengths count frames. After an error nothing more can be had ---
     int Channels() const;
     int Rate() const;
     int32_t Format() const {
@@ -43,7 +45,7 @@ class OggDecoder {
     int Seek(int64_t frame); // 0 or the library's error
 
     // Fills the samples unless the sound ends, which a loop does not. Answers how many it wrote, and in
-    // `fault` a line for the log when the data is damaged.
+    // `fault` a line for the log when the data is damaged, which need not be the end of it.
     size_t Read(std::span<int16_t> samples, bool loop, std::string& fault);
 
   private:

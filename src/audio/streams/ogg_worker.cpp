@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "core/time/timing.h"
 #include "host/os/clock.h"
 
 using namespace WZOpenAL;
@@ -28,6 +29,13 @@ int64_t OggWorker::Run(ThreadRecord* record) {
         worker.wake.Wait(std::clamp<int64_t>(PERIOD - (Host_Microseconds() - start), 0, PERIOD));
     }
     return 0;
+}
+
+void OggWorker::Poll() {
+    constexpr int64_t PERIOD = 15'000;
+    if (HasThread() || (lastPoll && Timing_Time() - *lastPoll <= PERIOD)) return;
+    lastPoll = Timing_Time();
+    Step();
 }
 
 void OggWorker::Report(const std::string& error) {

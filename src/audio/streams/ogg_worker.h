@@ -3,6 +3,7 @@
 // is always taken before the mixer's, and never held while decoding.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "audio/mixer/al.h"
@@ -10,6 +11,7 @@
 
 class OggWorker {
   public:
+    void Poll(); // in place of the thread, when there is none
     void PrintErrors();
 
   protected:
@@ -17,6 +19,7 @@ class OggWorker {
     ~OggWorker() = default; // who derives stops the thread first, as it uses their members
 
     int StartThread(const char* name, int priority); // 0, or the system's error
+    bool HasThread() const { return thread.thread.Started(); }
     void StopThread();
     virtual void Step() = 0;
     void Report(const std::string& error); // an empty one is none
@@ -30,6 +33,7 @@ class OggWorker {
     static int64_t Run(ThreadRecord* record);
 
     std::string errors;
+    std::optional<int64_t> lastPoll;
     HostSignal wake;
     ThreadRecord thread;
 };

@@ -1,12 +1,12 @@
 #include "audio/streams/stream_thread.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "audio/audio.h"
 #include "audio/mixer/al_context.h"
 #include "core/consoles.h"
-#include "core/time/timing.h"
 
 using namespace WZOpenAL;
 
@@ -34,13 +34,12 @@ struct SOggChannel {
     bool underWay = false; // the source has the sound from `startTime` on
     float startTime = 0;
     int32_t listenerMask = 1;
-    int64_t refillCount = 0;
-    int framesPerBuffer = 0, rate = 1;
+    int rate = 1;
 
     // The thread's own.
     OggDecoder decoder;
     bool loop = false, draining = false;
-    std::vector<int16_t> samples; // of both buffers
+    std::vector<int16_t> samples[2]; // of the buffers
 };
 
 OggStreamThread::OggStreamThread(int index, const std::vector<ALname>& sources) : OggWorker(index) {
@@ -57,14 +56,7 @@ OggStreamThread::~OggStreamThread() {
 bool OggStreamThread::Start() {
     const int error = StartThread("OggThread", THREAD_TIME_CRITICAL);
     if (error) OutputConsole.Output("Error %d creating ogg thread, swapping to main thread polling\n", error);
-    return hasThread = error == 0;
-}
-
-void OggStreamThread::Poll() {
-    constexpr int64_t PERIOD = 15'000;
-    if (hasThread || (lastPoll && Timing_Time() - *lastPoll <= PERIOD)) return;
-    lastPoll = Timing_Time();
-    Step();
+    return error == 0;
 }
 
 // --- requests ---
@@ -123,12 +115,9 @@ bool OggStreamThread::IsPaused(int number) {
 
 double OggStreamThread::Position(int number) {
     const ScopedLock held(lock);
-    const LockedContext noMixing;
     const SOggChannel& channel = *channels[number];
     if (!channel.underWay) return channel.startTime;
-    const int64_t buffers = channel.refillCount + alGetSourcei(channel.source, AL_BUFFERS_PROCESSED);
-    const int64_t frames = buffers * channel.framesPerBuffer + alGetSourcei(channel.source, AL_SAMPLE_OFFSET);
-    return channel.startTime + static_cast<double>(frames) / channel.rate;
+    return channel.startTime + static_cast<double>(alGetFramesPlayed(channel.source)) / channel.rate;
 }
 
 // --- the thread ---
@@ -161,7 +150,7 @@ bool OggStreamThread::Open(SOggChannel& channel, const OggSource& sound) {
     else if (error)
         Report((sound.path.empty() ? "ov_open_callbacks error " : "ov_open error ") + std::to_string(error) +
                "\n");
-    channel.samples.resize(2 * OGG_CHUNK_SAMPLES);
+    Report(OggDecoder::Explain(sound, error));
     return error == 0;
 }
 
@@ -189,24 +178,33 @@ void OggStreamThread::Begin(SOggChannel& channel, float seconds) {
     FillBuffer(channel, channel.buffers[1]);
 
     const ScopedLock held(lock);
-    channel.refillCount = 0;
-    channel.framesPerBuffer = OGG_CHUNK_SAMPLES / channel.decoder.Channels();
     channel.rate = channel.decoder.Rate();
     StartSource(channel);
 }
 
+namespace {
+
+// A buffer must last for several passes of the thread, at whatever pitch it is played.
+size_t SamplesPerBuffer(ALname source) {
+    constexpr float PITCH_OF_ONE_CHUNK = 2, MOST_CHUNKS = 32;
+    const float chunks = std::ceil(alGetSourcef(source, AL_PITCH) / PITCH_OF_ONE_CHUNK);
+    return OGG_CHUNK_SAMPLES * static_cast<size_t>(std::clamp(chunks, 1.0f, MOST_CHUNKS));
+}
+
+} // namespace
+
 // Also queues the buffer. False, from then on, when the sound has no more.
 bool OggStreamThread::FillBuffer(SOggChannel& channel, ALname buffer) {
     if (channel.draining) return false;
-    const auto half = std::span(channel.samples)
-                          .subspan(buffer == channel.buffers[0] ? 0 : OGG_CHUNK_SAMPLES, OGG_CHUNK_SAMPLES);
+    std::vector<int16_t>& samples = channel.samples[buffer == channel.buffers[1]];
+    samples.resize(SamplesPerBuffer(channel.source));
     std::string fault;
-    const size_t count = channel.decoder.Read(half, channel.loop, fault);
+    const size_t count = channel.decoder.Read(samples, channel.loop, fault);
     Report(fault);
-    channel.draining = count < half.size();
+    channel.draining = count < samples.size();
     if (count == 0) return false;
-    alBufferData(buffer, channel.decoder.Format(), half.data(), static_cast<int32_t>(count * sizeof(int16_t)),
-                 channel.decoder.Rate());
+    alBufferData(buffer, channel.decoder.Format(), samples.data(),
+                 static_cast<int32_t>(count * sizeof(int16_t)), channel.decoder.Rate());
     alSourceQueueBuffers(channel.source, 1, &buffer);
     return true;
 }
@@ -214,10 +212,7 @@ bool OggStreamThread::FillBuffer(SOggChannel& channel, ALname buffer) {
 void OggStreamThread::Refill(SOggChannel& channel) {
     for (int count = alGetSourcei(channel.source, AL_BUFFERS_PROCESSED); count > 0; --count) {
         ALname buffer = 0;
-        ScopedLock held(lock); // whoever asks for the position finds the buffer either here or there
         alSourceUnqueueBuffers(channel.source, 1, &buffer);
-        ++channel.refillCount;
-        held.Unlock();
         FillBuffer(channel, buffer);
     }
     if (alGetSourcei(channel.source, AL_SOURCE_STATE) != AL_STOPPED) return;

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "audio/streams/ogg_decoder.h"
@@ -19,7 +18,6 @@ class OggStreamThread final : public OggWorker {
     ~OggStreamThread();
 
     bool Start();
-    void Poll(); // in place of the thread, when there is none
 
     void Play(int channel, OggSource sound, bool loop, float seconds, int32_t listenerMask);
     void Stop(int channel);
@@ -43,6 +41,4 @@ class OggStreamThread final : public OggWorker {
     void End(SOggChannel& channel);
 
     std::vector<std::unique_ptr<SOggChannel>> channels;
-    bool hasThread = false;
-    std::optional<int64_t> lastPoll;
 };

@@ -54,9 +54,7 @@ int32_t Audio_PlayInSyncGroup(int32_t group, int32_t soundId) {
     return Audio_CheckGroupLoaded(soundId) ? OggAudio.AddToSyncGroup(*sound, soundId, group) : -1;
 }
 
-void Audio_StartSyncGroup(int32_t index) {
-    if (OggSyncGroup* group = OggAudio.FindSyncGroup(index)) group->Play();
-}
+void Audio_StartSyncGroup(int32_t group) { OggAudio.PlaySyncGroup(group); }
 
 void Audio_StopSyncGroup(int32_t index) {
     if (OggSyncGroup* group = OggAudio.FindSyncGroup(index)) group->Stop();

@@ -28,16 +28,11 @@ OggSyncGroup::OggSyncGroup(int index, bool loop, int capacity)
     alSourcei(source, AL_LOOPING, 0);
     alSourcef(source, AL_PITCH, 1);
     alSourcef(source, AL_GAIN, 0);
-    if (const int error = StartThread("Ogg Sync Thread", THREAD_BELOW_NORMAL)) {
-        OutputConsole.Output("Error %d creating ogg thread\n", error);
-        this->capacity = 0; // so it never has anything to play
-    }
 }
 
 OggSyncGroup::~OggSyncGroup() {
-    StopThread();
+    Halt();
     PrintErrors();
-    StopAndEmpty(source);
     alDeleteSources(1, &source);
     alDeleteBuffers(2, buffers);
 }
@@ -60,6 +55,12 @@ void OggSyncGroup::TakeGains() {
         if (const CSound* sound = Audio_GetSound(member.soundId)) member.gain = sound->gain.value;
 }
 
+bool OggSyncGroup::Start() {
+    const int error = HasThread() ? 0 : StartThread("Ogg Sync Thread", THREAD_BELOW_NORMAL);
+    if (error) OutputConsole.Output("Error %d creating ogg thread\n", error);
+    return error == 0;
+}
+
 void OggSyncGroup::Play() {
     const ScopedLock held(lock);
     if (members.empty()) return;
@@ -67,13 +68,20 @@ void OggSyncGroup::Play() {
     if (status.playing && !paused)
         return Report("OggSyncThread already playing, ignoring new play request\n");
     requests.play = status.playing = true;
-    paused = false;
+    paused = underWay = false;
+    status.framesPlayed = 0;
 }
 
 void OggSyncGroup::Stop() {
     const ScopedLock held(lock);
     requests = {.stop = true};
     status.playing = false;
+}
+
+void OggSyncGroup::Halt() {
+    Stop();
+    StopThread();
+    End();
 }
 
 void OggSyncGroup::SetPaused(bool value) {
@@ -83,17 +91,19 @@ void OggSyncGroup::SetPaused(bool value) {
 
 OggSyncGroup::Status OggSyncGroup::GetStatus() {
     const ScopedLock held(lock);
+    CountFrames();
     return status;
+}
+
+void OggSyncGroup::CountFrames() {
+    if (!underWay) return;
+    const int64_t frames = alGetFramesPlayed(source);
+    status.framesPlayed = loop ? frames % longest : std::min(frames, longest);
 }
 
 std::vector<OggSyncGroup::Member> OggSyncGroup::Members() {
     const ScopedLock held(lock);
     return members;
-}
-
-int32_t OggSyncGroup::FirstSoundId() {
-    const ScopedLock held(lock);
-    return members.empty() ? -1 : members[0].soundId;
 }
 
 bool OggSyncGroup::HasSound(int32_t soundId) {
@@ -114,15 +124,23 @@ void OggSyncGroup::Step() {
 }
 
 void OggSyncGroup::End() {
+    ScopedLock held(lock);
+    CountFrames();
+    underWay = false;
+    held.Unlock();
     StopAndEmpty(source);
     channels.clear();
+    samples.reset();
     running = false;
 }
 
 bool OggSyncGroup::OpenChannels() {
     for (const Member& member : Members()) {
         Channel& channel = *channels.emplace_back(std::make_unique<Channel>());
-        if (channel.decoder.Open(member.sound) != 0) return false;
+        if (const int error = channel.decoder.Open(member.sound)) {
+            Report("failed to open stream file!\n" + OggDecoder::Explain(member.sound, error));
+            return false;
+        }
         channel.appliedGain = member.gain;
         channel.length = channel.decoder.Length();
         const ScopedLock held(lock);
@@ -135,32 +153,50 @@ void OggSyncGroup::Begin() {
     if (!OpenChannels()) {
         End();
         const ScopedLock held(lock);
-        Report("failed to open stream file!");
         status = {.failed = true};
         return;
     }
-    format = channels[0]->decoder.Format();
-    rate = channels[0]->decoder.Rate();
+    const OggDecoder& first = channels[0]->decoder;
+    format = first.Format();
+    frameSamples = first.Channels();
+    ScopedLock held(lock);
+    status.rate = first.Rate();
+    longest = 1;
+    for (const auto& channel : channels)
+        longest = std::max(longest, channel->length);
+    held.Unlock();
     alSourcei(source, AL_BUFFER, 0);
     alSourcef(source, AL_GAIN, 1);
-    if (!FillAll(buffers[0])) return;
-    FillAll(buffers[1]);
+    samples = std::make_unique<Samples>();
+    running = true;
+    for (const ALname buffer : buffers)
+        FillAll(buffer);
+    StartSource();
+}
+
+void OggSyncGroup::StartSource() {
     const ScopedLock held(lock);
+    if (requests.stop || requests.play) return; // out of date before it was heard
     const LockedContext noMixing;
+    underWay = true;
     alSourcePlayWithMask(source, LISTENER_MASK);
     FollowPause();
 }
 
 void OggSyncGroup::Refill() {
-    for (int count = alGetSourcei(source, AL_BUFFERS_PROCESSED); count > 0 && running; --count) {
+    for (int count = alGetSourcei(source, AL_BUFFERS_PROCESSED); count > 0; --count) {
         ALname buffer = 0;
         alSourceUnqueueBuffers(source, 1, &buffer);
         FillAll(buffer);
     }
-    if (alGetSourcei(source, AL_SOURCE_STATE) != AL_STOPPED || !alGetSourcei(source, AL_BUFFER)) return;
-    alSourcePlayWithMask(source, LISTENER_MASK);
+    const bool over = alGetSourcei(source, AL_BUFFERS_QUEUED) == 0;
+    const bool ranDry =
+        alGetSourcei(source, AL_SOURCE_STATE) == AL_STOPPED && alGetSourcei(source, AL_BUFFER);
+    if (over) End();
+    if (ranDry) StartSource();
     const ScopedLock held(lock);
-    ++status.underruns;
+    status.underruns += ranDry;
+    if (over && !requests.play) status.playing = false;
 }
 
 void OggSyncGroup::FollowPause() {
@@ -171,31 +207,22 @@ void OggSyncGroup::FollowPause() {
     if (!paused && state == AL_PAUSED) alSourcePlayWithMask(source, LISTENER_MASK);
 }
 
-// Sums and queues the next chunk. False when every sound is over; what is queued then still plays to its end.
-bool OggSyncGroup::FillAll(ALname buffer) {
-    const std::span<int16_t> sum = halves[buffer == buffers[1]];
+// Sums and queues the next chunk, which is the last one when it is not full. Queues nothing after that.
+void OggSyncGroup::FillAll(ALname buffer) {
+    const std::span<int16_t> sum = samples->halves[buffer == buffers[1]];
     std::ranges::fill(sum, 0);
-    running = false;
-    int64_t farthest = 0, longest = 0;
+    size_t filled = 0;
     for (size_t number = 0; number < channels.size(); ++number) {
-        Channel& channel = *channels[number];
         ScopedLock held(lock);
         const float gain = members[number].gain;
         held.Unlock();
-        if (channel.decoder.IsOpen()) FillSyncChunk(channel, gain, sum);
-        running = running || channel.decoder.IsOpen();
-        farthest = std::max(farthest, channel.position);
-        longest = std::max(longest, channel.length);
+        if (channels[number]->decoder.IsOpen())
+            filled = std::max(filled, FillSyncChunk(*channels[number], gain, sum));
     }
-    const ScopedLock held(lock);
-    status.samplesPlayed = std::min(farthest, longest);
-    if (running) {
-        alBufferData(buffer, format, sum.data(), OGG_CHUNK_BYTES, rate);
-        alSourceQueueBuffers(source, 1, &buffer);
-    } else if (!requests.play) {
-        status.playing = false;
-    }
-    return running;
+    if (filled == 0) return;
+    filled += filled % frameSamples; // of a sound with fewer channels than the first
+    alBufferData(buffer, format, sum.data(), static_cast<int32_t>(filled * sizeof(int16_t)), status.rate);
+    alSourceQueueBuffers(source, 1, &buffer);
 }
 
 namespace {
@@ -211,17 +238,18 @@ void OggSyncGroup_MixInto(std::span<int16_t> sum, std::span<const int16_t> sampl
 
 } // namespace
 
-void OggSyncGroup::FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum) {
+size_t OggSyncGroup::FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum) {
     OggDecoder& decoder = channel.decoder;
     if (decoder.Position() != channel.position && channel.position < channel.length)
         if (const int error = decoder.Seek(channel.position))
             Report("ov_pcm_seek error " + std::to_string(error) + "\n");
+    const std::span<int16_t> decoded = samples->decoded;
     std::string fault;
     const size_t count = decoder.Read(decoded, loop, fault);
     Report(fault);
-    if (count == 0 || !fault.empty()) return decoder.Close();
-    OggSyncGroup_MixInto(sum, std::span(decoded).first(count), std::exchange(channel.appliedGain, gain),
-                         gain);
+    OggSyncGroup_MixInto(sum, decoded.first(count), std::exchange(channel.appliedGain, gain), gain);
     channel.position += static_cast<int64_t>(count) / decoder.Channels();
     if (loop && channel.length > 0) channel.position %= channel.length;
+    if (count < decoded.size()) decoder.Close();
+    return count;
 }

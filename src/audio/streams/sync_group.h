@@ -19,7 +19,8 @@ class OggSyncGroup final : public OggWorker {
     };
     struct Status {
         bool playing = false, failed = false;
-        int64_t samplesPlayed = 0; // as far as they are decoded
+        int64_t framesPlayed = 0; // as they are heard; within the longest member's length
+        int rate = 1;
         int underruns = 0;
     };
 
@@ -28,13 +29,14 @@ class OggSyncGroup final : public OggWorker {
 
     int Add(Member member); // its number; -1 when the group is full. It joins with the next start
     void TakeGains();       // from the members' sounds, which the thread must not look at
+    bool Start();           // its thread, unless it has one. Without, it must be polled
     void Play();
     void Stop();
+    void Halt(); // waits until it is silent, and until its thread has ended
     void SetPaused(bool paused);
 
     Status GetStatus();
     std::vector<Member> Members();
-    int32_t FirstSoundId(); // -1 for none
     bool HasSound(int32_t soundId);
     WZOpenAL::ALname Source() const { return source; }
 
@@ -49,23 +51,31 @@ class OggSyncGroup final : public OggWorker {
     bool OpenChannels();
     void End();
     void Refill();
-    bool FillAll(WZOpenAL::ALname buffer);
-    void FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum);
+    void FillAll(WZOpenAL::ALname buffer);
+    size_t FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum); // how many samples it had
+    void StartSource();
     void FollowPause();
+    void CountFrames(); // under the lock
 
     const bool loop;
-    size_t capacity;
+    const size_t capacity;
     WZOpenAL::ALname source = 0, buffers[2] = {};
 
     // Under the lock.
     std::vector<Member> members;
     Requests requests;
     bool paused = false;
+    bool underWay = false; // the source plays what was last asked for
     Status status;
+    int64_t longest = 1; // of the members' lengths
 
     // The thread's own.
     std::vector<std::unique_ptr<Channel>> channels;
-    bool running = false; // some channel has more to give
-    int32_t format = 0, rate = 0;
-    int16_t halves[2][OGG_CHUNK_SAMPLES], decoded[OGG_CHUNK_SAMPLES];
+    bool running = false; // from the first chunk until the last one has been played
+    int32_t format = 0;
+    size_t frameSamples = 1;
+    struct Samples {
+        int16_t halves[2][OGG_CHUNK_SAMPLES], decoded[OGG_CHUNK_SAMPLES];
+    };
+    std::unique_ptr<Samples> samples; // while it runs: a game that begins anew may forget its groups
 };

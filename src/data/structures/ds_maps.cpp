@@ -17,14 +17,14 @@ namespace {
 constexpr int MOST_WITHOUT_BUCKETS = 12;
 
 // Of the bytes that tell a key from others. Numbers of every kind hash as reals, so that 3 is one key however
-// it is stored.
+// it is stored; adding 0 makes 0 of the -0 that equals it.
 template<uint32_t (*Hash)(std::string_view)> uint32_t HashKey(const RValue& key) {
     const auto ofBytes = [](const auto& value) {
         return Hash({reinterpret_cast<const char*>(&value), sizeof(value)});
     };
     switch (RValue_GetKind(key)) {
     case VALUE_REAL:
-        return ofBytes(key.real);
+        return ofBytes(key.real + 0.0);
     case VALUE_STRING:
         return Hash(RValue_GetText(key));
     case VALUE_UNDEFINED:

@@ -143,7 +143,8 @@ inline bool CDS_Map::HashPlainKey(const RValue& key, uint32_t& hash) {
         hash = key.string->Hash();
         return true;
     }
-    hash = Hash_Quickly({reinterpret_cast<const char*>(&key.real), sizeof key.real});
+    const double number = key.real + 0.0; // which makes 0 of the -0 that equals it
+    hash = Hash_Quickly({reinterpret_cast<const char*>(&number), sizeof number});
     return key.kind == VALUE_REAL && !std::isnan(key.real);
 }
 

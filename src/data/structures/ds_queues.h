@@ -41,7 +41,7 @@ class CDS_Stack final : public DsStructure {
 class CDS_Queue final : public DsStructure {
   public:
     void Enqueue(RValue value) {
-        if (end < values.Count() || values.Grow(end + QUEUE_STEP)) Store(values[end++], value);
+        if (end < values.Count() || values.Grow(end + QUEUE_STEP)) Overwrite(values[end++], value);
     }
     RValue Dequeue();                                                          // undefined when it is empty
     const RValue* Head() const { return IsEmpty() ? nullptr : &values[head]; } // null when it is empty

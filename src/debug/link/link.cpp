@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "collision/bounding_boxes.h"
+#include "core/check.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
 #include "core/time/timing.h"
@@ -278,6 +279,7 @@ ThreadRecord* Thread = nullptr; // owned
 
 int64_t ServeBesideDialog(ThreadRecord* record) {
     constexpr int PAUSE_MILLISECONDS = 16;
+    StandsInForMainThread = true;
     for (Serve(); !record->stopRequested; Serve())
         Thread_Sleep(PAUSE_MILLISECONDS);
     return 0;

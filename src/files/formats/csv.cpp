@@ -1,5 +1,6 @@
 #include "files/formats/csv.h"
 
+#include "files/formats/byte_order_mark.h"
 #include "files/load_save.h"
 
 namespace {
@@ -42,6 +43,7 @@ CsvTable Csv_Parse(std::string_view text) {
     constexpr std::string_view LINE_ENDS = "\r\n";
     CsvTable table;
     text = text.substr(0, text.find('\0'));
+    text.remove_prefix(ByteOrderMark_Length(text)); // which spreadsheets write
     for (size_t start; (start = text.find_first_not_of(LINE_ENDS)) != text.npos;) {
         text.remove_prefix(start);
         const std::string_view line = text.substr(0, text.find_first_of(LINE_ENDS));

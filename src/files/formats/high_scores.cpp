@@ -42,6 +42,24 @@ void ReadScores(ByteReader file) {
     }
 }
 
+template<class Write> bool WriteScores(Write write) {
+    CStream file;
+    file.WriteBytes(MAGIC, sizeof MAGIC);
+    file.WriteInt(0); // the file's length, as soon as it is known
+    for (const Score& score : Scores) {
+        const std::string_view name = CutName(score.name);
+        const auto length = static_cast<int32_t>(name.size());
+        file.WriteInt(length);
+        file.WriteBytes(name.data(), length);
+        file.WriteBytes("\xF0\xF0\xF0", static_cast<int32_t>(FillerAfter(name.size())));
+        file.WriteInt(score.value);
+    }
+    const int32_t length = file.GetPosition();
+    file.Seek(sizeof MAGIC, SEEK_SET);
+    file.WriteInt(length);
+    return write(FILE_NAME, file.GetData(), static_cast<size_t>(length));
+}
+
 } // namespace
 
 void Highscore_Reset() {
@@ -63,22 +81,7 @@ void Highscore_Load() {
 }
 
 void Highscore_Save() {
-    if (!Changed) return;
-    CStream file;
-    file.WriteBytes(MAGIC, sizeof MAGIC);
-    file.WriteInt(0); // the file's length, as soon as it is known
-    for (const Score& score : Scores) {
-        const std::string_view name = CutName(score.name);
-        const auto length = static_cast<int32_t>(name.size());
-        file.WriteInt(length);
-        file.WriteBytes(name.data(), length);
-        file.WriteBytes("\xF0\xF0\xF0", static_cast<int32_t>(FillerAfter(name.size())));
-        file.WriteInt(score.value);
-    }
-    const int32_t length = file.GetPosition();
-    file.Seek(sizeof MAGIC, SEEK_SET);
-    file.WriteInt(length);
-    Changed = !LoadSave_WriteFile(FILE_NAME, file.GetData(), static_cast<size_t>(length));
+    if (Changed) Changed = !WriteScores(LoadSave_WriteFile);
 }
 
 // What was saved stays saved until another score is added.
@@ -90,7 +93,8 @@ void Highscore_Add(std::string_view name, int32_t value) {
     if (place == Scores.end()) return;
     std::move_backward(place, Scores.end() - 1, Scores.end());
     *place = {std::string(name), value};
-    Changed = true;
+    Changed = true; // also once it is in the file: the game may clear the table before it ends
+    WriteScores(LoadSave_WriteQuickly);
 }
 
 std::string Highscore_GetName(int32_t position) {

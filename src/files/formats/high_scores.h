@@ -1,5 +1,6 @@
-// The ten best scores with the names of those who reached them. They are loaded when a game starts and saved
-// when it ends.
+// The ten best scores with the names of those who reached them. They are loaded when a game starts. Each is
+// in the file as soon as it is added, so that no crash takes it, and the whole table is saved when the game
+// ends.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <charconv>
 #include <cstring>
 #include <memory>
@@ -5,6 +6,7 @@
 
 #include <json-c/json.h>
 
+#include "core/text/text_encodings.h"
 #include "data/structures/ds_lists.h"
 #include "data/structures/ds_maps.h"
 #include "files/formats/byte_order_mark.h"
@@ -37,25 +39,52 @@ const char* EndOfToken(const char* at) {
     return first >= '0' && first <= '9' ? at + std::strspn(at, "0123456789.eE") : at;
 }
 
-// json-c takes a whole number beyond 64 bits for the largest one that fits, and other programs write large
-// reals without a point. Empty when the text has no such number.
-std::string WithPointsInLongNumbers(const char* text) {
-    constexpr ptrdiff_t SAFE_DIGITS = 18;
-    std::string widened;
+// The value of "\uXXXX"; 0 for anything else.
+int32_t EscapedUnit(const char* at) {
+    uint32_t unit = 0;
+    if (at[0] != '\\' || at[1] != 'u') return 0;
+    return std::from_chars(at + 2, at + 6, unit, 16).ptr == at + 6 ? int32_t(unit) : 0;
+}
+
+// A text that json-c reads rightly. Whole numbers beyond 64 bits, which other programs write for large reals,
+// get a point, or the largest one that fits would be taken. Characters that are written as a pair of escapes
+// are put in their place, since json-c loses some of them. Empty when there is nothing to change.
+std::string MadeReadable(const char* text) {
+    constexpr ptrdiff_t SAFE_DIGITS = 18, ESCAPE_LENGTH = 6;
+    std::string readable;
     const char* copied = text;
+    const auto replace = [&](const char* begin, const char* end, std::string_view replacement) {
+        readable.append(copied, begin).append(replacement);
+        copied = end;
+    };
     for (const char *token = text, *end; *token; token = end) {
         end = EndOfToken(token);
-        if (end - token <= SAFE_DIGITS || token + std::strspn(token, "0123456789") != end) continue;
-        widened.append(copied, end).append(".0");
-        copied = end;
+        if (*token == '"' || *token == '\'') {
+            const auto nextEscape = [end](const char* from) {
+                return static_cast<const char*>(std::memchr(from, '\\', size_t(end - from)));
+            };
+            for (const char* at = nextEscape(token); at; at = nextEscape(std::min(at + 2, end))) {
+                const int32_t high = EscapedUnit(at) - 0xD800;
+                if (high < 0 || high >= 0x400) continue;
+                const int32_t low = EscapedUnit(at + ESCAPE_LENGTH) - 0xDC00;
+                if (low < 0 || low >= 0x400) continue;
+                char character[4], *behind = character;
+                UTF8_Encode(behind, 0x10000 + (high << 10) + low);
+                replace(at, at + 2 * ESCAPE_LENGTH, {character, behind});
+                at = copied - 2;
+            }
+        } else if (end - token > SAFE_DIGITS && token + std::strspn(token, "0123456789") == end) {
+            replace(end, end, ".0");
+        }
     }
-    return widened.empty() ? widened : widened.append(copied);
+    return readable.empty() ? readable : readable.append(copied);
 }
 
 // Null when the text does not parse, and for JSON's own null.
 JsonTree Parse(const char* text) {
-    const std::string widened = WithPointsInLongNumbers(text);
-    if (!widened.empty()) text = widened.c_str();
+    text += ByteOrderMark_Length(text);
+    const std::string readable = MadeReadable(text);
+    if (!readable.empty()) text = readable.c_str();
     // json-c counts the innermost value as a level.
     const std::unique_ptr<json_tokener, JsonDeleter> parser(json_tokener_new_ex(JSON_MAX_DEPTH + 1));
     if (!parser) throw std::bad_alloc();

@@ -51,7 +51,7 @@ bool ExtractEntry(zip_t* archive, int64_t index, const std::string& target) {
     const std::string path = PathOfEntry(target, facts.name);
     if (path.empty()) return false;
     const auto bytes = ReadEntry(archive, index, facts.size);
-    return bytes && LoadSave_WriteFile(path.c_str(), bytes->data(), bytes->size());
+    return bytes && LoadSave_WriteQuickly(path.c_str(), bytes->data(), bytes->size());
 }
 
 } // namespace

@@ -96,7 +96,7 @@ bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flag
     GameDisplay.fullscreenWanted = GameDisplay.fullscreenActive = fullscreen;
     if (fullscreen) {
         GameDisplay.savedSize = {width, height};
-        HostSize screen = Host_ScreenSize();
+        HostSize screen = Host_GetWindowSize(window); // it covers one
         width = screen.width;
         height = screen.height;
         GameDisplay.windowSize = GameDisplay.backBufferSize = screen;

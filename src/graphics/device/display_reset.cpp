@@ -20,18 +20,28 @@ HostWindowStyle WindowStyle(bool fullscreen) {
             .fullScreen = fullscreen};
 }
 
+// The one on which the window lies.
+HostOutput Screen() { return Host_OutputOf(GameDisplay.window).value_or(HostOutput()); }
+
 void PlaceInMiddle(HostSize size) {
     HostWindow* window = GameDisplay.window;
-    HostSize screen = Host_ScreenSize();
+    const HostOutput screen = Screen();
     HostFrame frame = Host_GetWindowFrame(window);
     Host_SetWindowSize(window, size);
-    Host_SetWindowPosition(window, {(screen.width - size.width) / 2 + frame.left,
-                                    (screen.height - size.height) / 2 + frame.top});
+    Host_SetWindowPosition(window, {(screen.left + screen.right - size.width) / 2 + frame.left,
+                                    (screen.top + screen.bottom - size.height) / 2 + frame.top});
+}
+
+// Once it covers the screen, the window knows best: it also follows a change of resolution.
+HostSize ScreenSize() {
+    if (GameDisplay.fullscreenActive) return Host_GetWindowSize(GameDisplay.window);
+    const HostOutput screen = Screen();
+    return {screen.right - screen.left, screen.bottom - screen.top};
 }
 
 void ResizeToScreen() {
+    GameDisplay.windowSize = GameDisplay.backBufferSize = ScreenSize();
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
-    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_ScreenSize();
     if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.pendingSize;
     if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }

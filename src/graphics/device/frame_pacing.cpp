@@ -12,6 +12,7 @@
 #include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
 #include "host/desktop/events.h"
+#include "host/upcalls.h"
 
 namespace {
 
@@ -127,18 +128,8 @@ void HandlePresent(GpuResult result) {
     }
 }
 
-// The screen that holds the middle of the window, or else the first.
-const HostOutput* FindOutput(const std::vector<HostOutput>& outputs) {
-    HostPoint position = Host_GetWindowPosition(GameDisplay.window);
-    int x = position.x + GameDisplay.windowSize.width / 2, y = position.y + GameDisplay.windowSize.height / 2;
-    for (const HostOutput& output : outputs)
-        if (x >= output.left && x < output.right && y >= output.top && y < output.bottom) return &output;
-    return outputs.empty() ? nullptr : &outputs[0];
-}
-
 void MeasureRefreshRate() {
-    std::vector<HostOutput> outputs = Host_Outputs();
-    const HostOutput* output = FindOutput(outputs);
+    const std::optional<HostOutput> output = Host_OutputOf(GameDisplay.window);
     if (!output) return;
     const HostPoint found = {output->left, output->top};
     if (monitor != found && monitor != UNKNOWN) {
@@ -159,6 +150,12 @@ bool GR_Present() {
     if (GameDisplay.resetCountdown != 1) HandlePresent(GR_Device()->Present(ChooseInterval()));
     MeasureRefreshRate();
     return true;
+}
+
+void Host_ShowPictureAgain() {
+    if (!GR_HasDevice() || GameDisplay.firstPresent) return;
+    CopyToBackBuffer();
+    GR_Device()->Present(0);
 }
 
 // --- waiting for the moment -------------------------------------------------------------------------------

@@ -80,7 +80,7 @@ std::vector<uint8_t> FinishGif(const RValue* args) {
 void gif_save(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     const char* name = Arg_GetString(args, 1);
     const std::vector<uint8_t> file = FinishGif(args);
-    result = RValue::Real(!file.empty() && LoadSave_WriteFile(name, file.data(), file.size()) ? 0 : -1);
+    result = RValue::Real(!file.empty() && LoadSave_WriteQuickly(name, file.data(), file.size()) ? 0 : -1);
 }
 
 void gif_save_buffer(RValue& result, CInstance*, CInstance*, int, RValue* args) {

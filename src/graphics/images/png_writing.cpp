@@ -89,7 +89,7 @@ std::vector<uint8_t> Image_EncodePNG(const uint32_t* pixels, int width, int heig
 
 bool write_png_file(const char* name, const uint32_t* pixels, int width, int height) {
     std::vector<uint8_t> file = Image_EncodePNG(pixels, width, height);
-    if (!file.empty() && LoadSave_WriteFile(name, file.data(), file.size())) return true;
+    if (!file.empty() && LoadSave_WriteQuickly(name, file.data(), file.size())) return true;
     OutputConsole.Output("[write_png_file] %s was not written\n", name);
     return false;
 }

@@ -2,6 +2,8 @@
 
 #include <SDL.h>
 
+#include "host/desktop/helpers.h"
+
 bool Host_ClipboardHasText() { return SDL_HasClipboardText() == SDL_TRUE; }
 
 std::string Host_GetClipboardText() {
@@ -12,3 +14,7 @@ std::string Host_GetClipboardText() {
 }
 
 bool Host_SetClipboardText(const std::string& text) { return SDL_SetClipboardText(text.c_str()) == 0; }
+
+void Host_KeepClipboardText(const std::string& text) {
+    if (Host_SetClipboardText(text)) Helper_KeepClipboardText(text);
+}

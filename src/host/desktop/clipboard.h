@@ -6,3 +6,4 @@
 bool Host_ClipboardHasText();
 std::string Host_GetClipboardText();
 bool Host_SetClipboardText(const std::string& text);
+void Host_KeepClipboardText(const std::string& text); // also when this program ends

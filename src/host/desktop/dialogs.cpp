@@ -1,25 +1,19 @@
 #include "host/desktop/dialogs.h"
 
-#include <SDL.h>
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <csignal>
 #include <fcntl.h>
-#include <pthread.h>
-#include <spawn.h>
 #include <sstream>
-#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "host/desktop/child_programs.h"
 #include "host/desktop/event_intake.h"
-#include "host/os/clock.h"
+#include "host/desktop/helpers.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
 #include "host/upcalls.h"
-
-extern char** environ;
 
 namespace {
 
@@ -29,53 +23,28 @@ void LogUnseen(const std::string& caption, const std::string& text) {
     Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
 }
 
-// A message box is as wide as its longest line, also beyond the edge of the screen.
-std::string BreakLongLines(const std::string& text) {
+// A message box is as wide as its longest line and as high as all of them, also beyond the edge of the
+// screen.
+std::string FitToBox(const std::string& text) {
     constexpr size_t WIDEST = 110;
+    constexpr int LINE = 24, ROOM_FOR_BUTTONS = 200; // pixels
+    int linesLeft = std::max((Host_ScreenSize().height - ROOM_FOR_BUTTONS) / LINE, 10);
     std::istringstream lines(text);
-    std::string broken;
+    std::string fitting;
+    const auto add = [&](const std::string& line) {
+        if (--linesLeft > 0) fitting += line + "\n";
+    };
     for (std::string line; std::getline(lines, line);) {
         for (size_t blank; line.size() > WIDEST && (blank = line.rfind(' ', WIDEST)) != line.npos;) {
-            broken += line.substr(0, blank) + "\n";
+            add(line.substr(0, blank));
             line.erase(0, blank + 1);
         }
-        broken += line + "\n";
+        add(line);
     }
-    return broken;
+    if (linesLeft > 0) return fitting;
+    Host_Log((text + "\n").c_str());
+    return fitting + "... (the log has the whole text)\n";
 }
-
-// While a message box is open nobody looks at the events: Ctrl+C has to end the program at once. The box is a
-// process of its own, which must not stay behind then.
-class OpenBoxMark {
-  public:
-    OpenBoxMark() {
-        static const int registered = pthread_atfork(nullptr, nullptr, FollowProgram);
-        (void)registered;
-        program = getpid();
-        struct sigaction usual {};
-        usual.sa_handler = SIG_DFL;
-        sigaction(SIGINT, &usual, &before[0]);
-        sigaction(SIGTERM, &usual, &before[1]);
-    }
-    ~OpenBoxMark() {
-        sigaction(SIGINT, &before[0], nullptr);
-        sigaction(SIGTERM, &before[1], nullptr);
-        program = 0;
-    }
-    OpenBoxMark(const OpenBoxMark&) = delete;
-    OpenBoxMark& operator=(const OpenBoxMark&) = delete;
-
-  private:
-    static void FollowProgram() {
-        if (!program) return;
-        prctl(PR_SET_PDEATHSIG, SIGTERM);
-        if (getppid() != program) _exit(1); // it ended before that
-    }
-
-    static inline pid_t program = 0; // while a box is open
-    OpenDialogMark mark;
-    std::array<struct sigaction, 2> before{}; // what the two signals did
-};
 
 // --- the desktop's dialog program -------------------------------------------------------------------------
 
@@ -128,10 +97,6 @@ std::vector<std::string> Arguments(const HostQuestion& question) {
 pid_t Start(std::vector<std::string> arguments, int& output) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return -1;
-    std::vector<char*> words;
-    for (std::string& argument : arguments)
-        words.push_back(argument.data());
-    words.push_back(nullptr);
 
     // In a locale of another encoding the program refuses texts that are not plain English.
     std::string utf8 = "LC_ALL=C.UTF-8";
@@ -145,9 +110,7 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-    pid_t process = -1;
-    if (posix_spawnp(&process, words[0], &actions, nullptr, words.data(), environment.data()) != 0)
-        process = -1;
+    const pid_t process = Child_Start(std::move(arguments), actions, environment.data());
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
     if (process < 0) {
@@ -217,23 +180,10 @@ void Host_ReplaceDialogs(HostDialogs* dialogs) { replacement = dialogs; }
 
 int Host_ShowMessage(const HostMessage& message) {
     if (replacement) return replacement->ShowMessage(message);
-    std::vector<SDL_MessageBoxButtonData> buttons;
-    for (const std::string& text : message.buttons)
-        buttons.push_back({0, int(buttons.size()), text.c_str()});
-    buttons.front().flags |= SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
-    buttons.back().flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
-    const std::string text = BreakLongLines(message.text);
-    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT,
-                                    nullptr,
-                                    message.caption.c_str(),
-                                    text.c_str(),
-                                    int(buttons.size()),
-                                    buttons.data(),
-                                    nullptr};
-    if (Host_CanShowDialogs()) {
-        OpenBoxMark mark;
-        int pressed = -1;
-        if (!Events_QuitIsUnderWay() && SDL_ShowMessageBox(&box, &pressed) == 0) return pressed;
+    if (Host_CanShowDialogs() && !Events_QuitIsUnderWay()) {
+        HostMessage fitting = message;
+        fitting.text = FitToBox(message.text);
+        if (const auto pressed = Helper_ShowMessage(fitting)) return *pressed;
     }
     LogUnseen(message.caption, message.text);
     return -1;
@@ -252,8 +202,7 @@ HostAnswer Host_Ask(const HostQuestion& question) {
     const std::unique_ptr<HostDialog> dialog = Host_OpenDialog(question);
     HostAnswer answer;
     while (!dialog->Finished(answer) && !Events_QuitIsUnderWay()) {
-        Events_Take();
-        Host_Sleep(10'000);
+        Events_Idle();
     }
     return answer;
 }

@@ -14,6 +14,7 @@ struct HostMessage {
     std::string caption;
     std::string text;
     std::vector<std::string> buttons = {"OK"}; // up to four; the first is the one for the Enter key
+    int escape = -1;                           // the button for the Escape key; -1: the last
 };
 int Host_ShowMessage(const HostMessage& message); // the button's place in the list; -1 when cancelled
 

@@ -7,6 +7,9 @@
 // queue until the engine polls.
 void Events_Take();
 
+// One turn of waiting for a dialog. The window keeps its picture meanwhile.
+void Events_Idle();
+
 bool Events_QuitIsUnderWay(); // the program should end: nobody waits for answers any more
 
 void Events_ForgetWindow(HostWindow* window); // before it is destroyed

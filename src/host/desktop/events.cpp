@@ -5,11 +5,13 @@
 #include <atomic>
 #include <bitset>
 #include <deque>
+#include <utility>
 
 #include "host/desktop/event_intake.h"
 #include "host/os/clock.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
+#include "host/upcalls.h"
 
 namespace {
 
@@ -19,6 +21,7 @@ constexpr uint32_t SIZING_REST = 150; // milliseconds
 std::deque<HostEvent> waiting;
 std::atomic<bool> quitPosted{false};
 int openDialogs = 0;
+bool exposed = false; // something that lay over a window has moved away
 
 int heldKeys[SDL_NUM_SCANCODES]; // by scancode: the number its key-down reported, so that its key-up matches
 std::bitset<256> keysDown;       // as of the last event polled
@@ -105,6 +108,7 @@ char32_t PlainCharacter(int key, int modifiers) {
 // --- windows and mouse ------------------------------------------------------------------------------------
 
 void TakeSize(HostWindow* window, const SDL_WindowEvent& from) {
+    if (SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) return; // it comes back as it was
     // The window library reports every change, and right behind it, which ones came from outside.
     SDL_Event next;
     const bool byUser = !Host_GetWindowStyle(window).fullScreen &&
@@ -132,6 +136,9 @@ void TakeWindowEvent(HostWindow* window, const SDL_WindowEvent& from) {
     switch (from.event) {
     case SDL_WINDOWEVENT_CLOSE:
         Add(HostEventKind::close, window);
+        break;
+    case SDL_WINDOWEVENT_EXPOSED:
+        exposed = true;
         break;
     case SDL_WINDOWEVENT_SIZE_CHANGED:
         TakeSize(window, from);
@@ -234,6 +241,12 @@ void Events_Take() {
         Take(event);
 }
 
+void Events_Idle() {
+    Events_Take();
+    if (std::exchange(exposed, false)) Host_ShowPictureAgain();
+    Host_Sleep(10'000);
+}
+
 bool Events_QuitIsUnderWay() {
     return quitPosted || std::any_of(waiting.begin(), waiting.end(), [](const HostEvent& event) {
                return event.kind == HostEventKind::quit;
@@ -248,6 +261,7 @@ void Events_ForgetWindow(HostWindow* window) {
 // Both take what has arrived: a change of focus counts for the dialog that caused it.
 OpenDialogMark::OpenDialogMark() {
     Events_Take();
+    exposed = false; // the frames have seen to it
     ++openDialogs;
 }
 OpenDialogMark::~OpenDialogMark() {

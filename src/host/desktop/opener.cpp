@@ -4,31 +4,24 @@
 #include <cctype>
 #include <cstdio>
 #include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <thread>
 #include <unistd.h>
 
-extern char** environ;
+#include "host/desktop/child_programs.h"
 
 bool Host_OpenUrl(const std::string& url) {
     if (url.empty() || url[0] == '-' ||
         std::ranges::any_of(url, [](unsigned char byte) { return std::iscntrl(byte); }))
         return false;
-    std::string program = "xdg-open", address = url;
-    char* const words[] = {program.data(), address.data(), nullptr}; // no shell reads them
-
     // The browser outlives the game, and must not hold on to its terminal, its log or its sockets.
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         posix_spawn_file_actions_addopen(&actions, stream, "/dev/null", O_RDWR, 0);
     posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-    pid_t process = -1;
-    const bool started = posix_spawnp(&process, words[0], &actions, nullptr, words, environ) == 0;
+    const pid_t process = Child_Start({"xdg-open", url}, actions);
     posix_spawn_file_actions_destroy(&actions);
-    if (started) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
-    return started;
+    Child_Forget(process);
+    return process > 0;
 }
 
 std::string Host_FileUrl(const std::string& absolutePath) {

@@ -24,15 +24,26 @@ float ScreenDpi(bool horizontal) {
 
 // --- screens ----------------------------------------------------------------------------------------------
 
+namespace {
+
+std::optional<HostOutput> Output(int number) {
+    SDL_Rect area;
+    SDL_DisplayMode mode;
+    if (SDL_GetDisplayBounds(number, &area) != 0 || SDL_GetDesktopDisplayMode(number, &mode) != 0) return {};
+    return HostOutput{area.x, area.y, area.x + area.w, area.y + area.h, float(mode.refresh_rate)};
+}
+
+} // namespace
+
 std::vector<HostOutput> Host_Outputs() {
     std::vector<HostOutput> outputs;
-    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i) {
-        SDL_Rect area;
-        SDL_DisplayMode mode;
-        if (SDL_GetDisplayBounds(i, &area) != 0 || SDL_GetDesktopDisplayMode(i, &mode) != 0) continue;
-        outputs.push_back({area.x, area.y, area.x + area.w, area.y + area.h, float(mode.refresh_rate)});
-    }
+    for (int i = 0; i < SDL_GetNumVideoDisplays(); ++i)
+        if (const auto output = Output(i)) outputs.push_back(*output);
     return outputs;
+}
+
+std::optional<HostOutput> Host_OutputOf(HostWindow* window) {
+    return Output(SDL_GetWindowDisplayIndex(window));
 }
 
 HostSize Host_ScreenSize() {
@@ -77,7 +88,12 @@ void Host_RaiseWindow(HostWindow* window) {
     SDL_ShowWindow(window);
     SDL_RaiseWindow(window);
 }
-void Host_MinimiseWindow(HostWindow* window) { SDL_MinimizeWindow(window); }
+// The library shrinks one that covers its screen, until it is restored. Nobody has to follow it there.
+void Host_MinimiseWindow(HostWindow* window) {
+    Events_Take();
+    SDL_MinimizeWindow(window);
+    SDL_FlushEvent(SDL_WINDOWEVENT);
+}
 void Host_RestoreWindow(HostWindow* window) { SDL_RestoreWindow(window); }
 
 void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {

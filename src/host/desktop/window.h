@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,9 +26,10 @@ struct HostOutput {
     int left = 0, top = 0, right = 0, bottom = 0;
     float refreshRate = 0; // 0 where nobody knows
 };
-std::vector<HostOutput> Host_Outputs(); // the main screen first; empty without a display
-HostSize Host_ScreenSize();             // of the main screen
-float Host_GetDpiX();                   // dots per inch of the main screen; 96 where nobody knows
+std::vector<HostOutput> Host_Outputs();                      // the main screen first; empty without a display
+std::optional<HostOutput> Host_OutputOf(HostWindow* window); // where its middle lies
+HostSize Host_ScreenSize();                                  // of the main screen
+float Host_GetDpiX(); // dots per inch of the main screen; 96 where nobody knows
 float Host_GetDpiY();
 
 // --- windows ----------------------------------------------------------------------------------------------

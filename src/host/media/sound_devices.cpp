@@ -5,10 +5,11 @@
 
 namespace {
 
-// The power of two nearest to 10 ms. Some drivers round any other number up after the library has made its
-// buffer, and then ask for more than that holds.
+// The power of two nearest to 20 ms: with half of that, sound breaks up where games keep all cores busy. Some
+// drivers round any other number up after the library has made its buffer, and then ask for more than that
+// holds.
 Uint16 BlockFrames(int rate) {
-    return static_cast<Uint16>(std::bit_floor(static_cast<unsigned>(rate) * 3 / 200));
+    return static_cast<Uint16>(std::bit_floor(static_cast<unsigned>(rate) * 3 / 100));
 }
 
 // Not with the rest of the host: finding the sound server takes its time, and many games never need it.

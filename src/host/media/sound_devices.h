@@ -30,7 +30,7 @@ class HostSoundDevice {
 
 class HostSoundSystem {
   public:
-    using Fill = std::function<void(float* samples, int frames)>; // about 10 ms, from -1 to 1
+    using Fill = std::function<void(float* samples, int frames)>; // about 20 ms, from -1 to 1
     using Take = std::function<void(std::span<const int16_t> samples)>;
 
     // The default output; null when there is none. Without a format it keeps its own rate and channels,

@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <ifaddrs.h>
+#include <linux/sockios.h>
 #include <mutex>
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -18,6 +21,8 @@
 namespace {
 
 constexpr int OWN_FLAGS = SOCK_NONBLOCK | SOCK_CLOEXEC;
+
+std::atomic<HostNameServer> NameServer = nullptr;
 
 // A process usually starts with 1,024, which a full server would use up by itself.
 void RaiseOpenFileLimit() {
@@ -64,19 +69,25 @@ std::string HostAddress::Text() const {
     return text;
 }
 
-std::optional<HostAddress> Host_ResolveAddress(const char* host, uint16_t port) {
-    if (std::strcmp(host, "localhost") == 0) return HostAddress{HostAddress::LOOPBACK, port};
+std::optional<uint32_t> Host_ReadAddress(const char* text) {
+    if (std::strcmp(text, "localhost") == 0) return HostAddress::LOOPBACK;
     in_addr dotted;
-    if (inet_pton(AF_INET, host, &dotted) == 1) return HostAddress{ntohl(dotted.s_addr), port};
+    if (inet_pton(AF_INET, text, &dotted) != 1) return std::nullopt;
+    return ntohl(dotted.s_addr);
+}
 
+std::optional<uint32_t> Host_LookUpName(const char* name) {
+    if (const HostNameServer other = NameServer) return other(name);
     const addrinfo wish{.ai_family = AF_INET};
     addrinfo* found = nullptr;
-    if (getaddrinfo(host, nullptr, &wish, &found) != 0) return std::nullopt;
+    if (getaddrinfo(name, nullptr, &wish, &found) != 0) return std::nullopt;
     SystemAddress first;
     std::memcpy(&first.record, found->ai_addr, sizeof first.record);
     freeaddrinfo(found);
-    return HostAddress{first.Get().address, port};
+    return first.Get().address;
 }
+
+void Host_ReplaceNameServer(HostNameServer server) { NameServer = server; }
 
 // --- the handle and its options ---------------------------------------------------------------------------
 
@@ -111,6 +122,13 @@ HostResult HostSocket::AllowBroadcasts() { return SetOption(handle, SOL_SOCKET, 
 HostResult HostSocket::SetTimeouts(int receiveMilliseconds, int sendMilliseconds) {
     const HostResult result = SetOption(handle, SOL_SOCKET, SO_RCVTIMEO, TimeOf(receiveMilliseconds));
     return result ? SetOption(handle, SOL_SOCKET, SO_SNDTIMEO, TimeOf(sendMilliseconds)) : result;
+}
+
+void HostSocket::EndSending() { shutdown(handle, SHUT_WR); }
+
+bool HostSocket::HasUnsent() const {
+    int count = 0;
+    return ioctl(handle, SIOCOUTQ, &count) == 0 && count > 0;
 }
 
 // --- connections ------------------------------------------------------------------------------------------

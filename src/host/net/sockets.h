@@ -22,9 +22,13 @@ struct HostAddress {
     auto operator<=>(const HostAddress&) const = default;
 };
 
-// A dotted address, "localhost", or a name, whose lookup may take seconds. Nothing when there is no such
-// host.
-std::optional<HostAddress> Host_ResolveAddress(const char* host, uint16_t port);
+// Of a dotted address or "localhost"; nothing for any other name.
+std::optional<uint32_t> Host_ReadAddress(const char* text);
+
+// Asks the name servers, which may take ten seconds. Nothing when there is no such host.
+using HostNameServer = std::optional<uint32_t> (*)(const char* name);
+std::optional<uint32_t> Host_LookUpName(const char* name);
+void Host_ReplaceNameServer(HostNameServer server); // for tests; null: the system's again
 
 // How many bytes have moved. A stream that receives 0 bytes without an error was closed by its peer.
 struct [[nodiscard]] HostMoved : HostResult {
@@ -51,6 +55,8 @@ class HostSocket {
     HostResult SetReuseAddress();
     HostResult AllowBroadcasts();
     HostResult SetTimeouts(int receiveMilliseconds, int sendMilliseconds);
+    void EndSending();      // the peer hears of it when it has received the rest
+    bool HasUnsent() const; // or not yet confirmed by the peer's system
 
     HostResult Bind(HostAddress address); // port 0 lets the system choose
     std::optional<HostAddress> LocalAddress() const;

@@ -1,5 +1,7 @@
 #include "host/net/web.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cerrno>
 #include <new>
@@ -7,11 +9,13 @@
 #include <strings.h>
 
 #include "host/net/curl_library.h"
+#include "host/os/clock.h"
 
 namespace {
 
 constexpr long MOST_REDIRECTS = 20;
 constexpr long CONNECT_SECONDS = 60;
+constexpr int64_t LONGEST_SILENCE = 60'000'000; // microseconds in which not a byte comes or goes
 constexpr size_t MOST_HEADER_BYTES = 1 << 20;
 
 std::string& TrustedFile = *new std::string;
@@ -117,6 +121,7 @@ struct HostWebTransfer::State {
     void SetMethod(const HostHttpRequest& request);
     void SetHeaders(const HostHttpRequest& request);
     HostWebResult Run(const std::string& url);
+    int64_t CountMoved() const;
 
     CURL* const handle = Curl().easy_init();
     CURLM* const group = Curl().multi_init();
@@ -124,6 +129,8 @@ struct HostWebTransfer::State {
     const std::string trustedFile = TrustedFile;
     std::atomic<bool> cancelled = false;
     char problem[CURL_ERROR_SIZE] = "";
+    std::array<uint8_t, 16384> piece; // of what is being sent; as much as a secure connection takes at once
+    size_t pieceSize = 0;
 };
 
 // Methods that the library knows are given to it as such, so that a redirect turns a POST into a GET.
@@ -169,16 +176,35 @@ HostWebResult HostWebTransfer::State::Run(const std::string& url) {
     }
 
     int running = 1;
-    bool works = group && Curl().multi_add_handle(group, handle) == CURLM_OK;
-    while (works && running && !cancelled) {
+    bool works = group && Curl().multi_add_handle(group, handle) == CURLM_OK, silent = false;
+    int64_t moved = 0, lastMove = Host_Microseconds();
+    while (works && running && !cancelled && !silent) {
         works = Curl().multi_perform(group, &running) == CURLM_OK;
-        if (works && running) works = Curl().multi_poll(group, nullptr, 0, 1000, nullptr) == CURLM_OK;
+        if (const int64_t before = std::exchange(moved, CountMoved()); moved != before)
+            lastMove = Host_Microseconds();
+        silent = Host_Microseconds() - lastMove > LONGEST_SILENCE;
+        if (works && running && !silent)
+            works = Curl().multi_poll(group, nullptr, 0, 1000, nullptr) == CURLM_OK;
     }
     int waiting;
     const CURLMsg* end = Curl().multi_info_read(group, &waiting);
-    const CURLcode code = end ? end->data.result : works ? CURLE_ABORTED_BY_CALLBACK : CURLE_FAILED_INIT;
+    const CURLcode code = end      ? end->data.result
+                          : silent ? CURLE_OPERATION_TIMEDOUT
+                          : works  ? CURLE_ABORTED_BY_CALLBACK
+                                   : CURLE_FAILED_INIT;
     if (code == CURLE_OK) return {};
     return {code, *problem ? problem : Curl().easy_strerror(code)};
+}
+
+// Bytes of the request and of the answer, with their headers.
+int64_t HostWebTransfer::State::CountMoved() const {
+    long requestHead = 0, answerHead = 0;
+    curl_off_t sent = 0, received = 0;
+    Curl().easy_getinfo(handle, CURLINFO_REQUEST_SIZE, &requestHead);
+    Curl().easy_getinfo(handle, CURLINFO_HEADER_SIZE, &answerHead);
+    Curl().easy_getinfo(handle, CURLINFO_SIZE_UPLOAD_T, &sent);
+    Curl().easy_getinfo(handle, CURLINFO_SIZE_DOWNLOAD_T, &received);
+    return requestHead + answerHead + sent + received;
 }
 
 HostWebTransfer::HostWebTransfer() : state(std::make_unique<State>()) {}
@@ -212,9 +238,15 @@ void HostWebTransfer::Cancel() {
     Curl().multi_wakeup(state->group);
 }
 
+// A secure connection that could not take some bytes wants the very same ones again, from the same place.
 HostMoved HostWebTransfer::Send(std::span<const uint8_t> bytes) {
+    if (state->pieceSize == 0) {
+        state->pieceSize = std::min(bytes.size(), state->piece.size());
+        std::copy_n(bytes.data(), state->pieceSize, state->piece.data());
+    }
     size_t count = 0;
-    const CURLcode code = Curl().easy_send(state->handle, bytes.data(), bytes.size(), &count);
+    const CURLcode code = Curl().easy_send(state->handle, state->piece.data(), state->pieceSize, &count);
+    if (code != CURLE_AGAIN) state->pieceSize = 0;
     return Moved(code, count);
 }
 

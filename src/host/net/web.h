@@ -1,6 +1,7 @@
 // The web: HTTP requests, and plain or TLS streams to web servers, through the proxy that the environment
 // names. Certificates are checked against the system's store. Fetching and connecting wait for the network,
-// so they belong on a thread of their own; any other thread can cancel them.
+// so they belong on a thread of their own; any other thread can cancel them. They fail after a minute in
+// which nothing has come or gone.
 #pragma once
 
 #include <cstdint>
@@ -58,7 +59,8 @@ class HostWebTransfer {
     HostWebResult Connect(const std::string& host, int port, bool secure);
     void Cancel(); // the two above then fail at once, also when they are yet to be called
 
-    // After Connect has returned, on any one thread. They never wait, and answer as sockets do.
+    // After Connect has returned, on any one thread. They never wait, and answer as sockets do. What Send
+    // could not take must come first in the next one.
     HostMoved Send(std::span<const uint8_t> bytes);
     HostMoved Receive(std::span<uint8_t> room);
 

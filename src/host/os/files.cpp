@@ -1,18 +1,20 @@
 #include "host/os/files.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <climits>
 #include <cstring>
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <memory>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <utility>
 
+#include "host/os/folder_names.h"
 #include "host/os/language.h"
 
 namespace {
@@ -36,24 +38,14 @@ struct CloseFolder {
 };
 using OpenFolder = std::unique_ptr<DIR, CloseFolder>;
 
-// Tells most names apart without decoding them, for a folder may hold thousands.
-bool DifferInAscii(const char* one, const char* other) {
-    for (; (*one || *other) && isascii(*one) && isascii(*other); ++one, ++other)
-        if (*one != *other && Host_LowerCase(char32_t(*one)) != Host_LowerCase(char32_t(*other))) return true;
-    return false;
-}
-
-// The entry of a folder that differs from a name in nothing but letter case; of several always the same one.
-std::string FindIgnoringCase(const std::string& folder, const std::string& name) {
-    std::string found;
-    const OpenFolder open(opendir(folder.empty() ? "." : folder.c_str()));
-    if (!open) return found;
-    const std::u32string wanted = Host_FoldCase(name);
-    while (const dirent* entry = readdir(open.get())) {
-        if (DifferInAscii(entry->d_name, name.c_str()) || Host_FoldCase(entry->d_name) != wanted) continue;
-        if (found.empty() || entry->d_name < found) found = entry->d_name;
-    }
-    return found;
+// Most folders are, which the system tells in one step. False also where it cannot tell.
+bool IsReachedWithoutLinks(const std::string& folder) {
+    open_how how{};
+    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    const int found = int(syscall(SYS_openat2, AT_FDCWD, folder.c_str(), &how, sizeof how));
+    if (found >= 0) close(found);
+    return found >= 0;
 }
 
 // Follows a path folder by folder; empty when something on the way does not exist in any letter case.
@@ -67,7 +59,7 @@ std::string FindPath(const std::string& path) {
         const size_t end = std::min(path.find('/', position), path.size());
         std::string name = path.substr(position, end - position);
         if (!Stands(found + name)) {
-            name = FindIgnoringCase(found, name);
+            name = Host_FindIgnoringCase(found, name);
             if (name.empty()) return {};
         }
         found += name;
@@ -168,16 +160,13 @@ std::string Host_FullPath(std::string_view name) {
 
 std::string Host_ExistingPath(std::string_view name) { return ExistingPath(SystemPath(name)); }
 
-bool Host_HasFolder(std::string_view path) {
-    struct stat status;
-    return stat(SystemPath(path).c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
-
-bool Host_HasDevice(std::string_view path) { return Describe(AT_FDCWD, SystemPath(path).c_str()).device; }
-
 std::string Host_RealPath(std::string_view name) {
     constexpr int MOST_LINKS = 40;
     std::string real, rest = Host_FullPath(name);
+    if (const std::string folder = rest.substr(0, rest.rfind('/')); IsReachedWithoutLinks(folder)) {
+        real = folder;
+        rest.erase(0, folder.size());
+    }
     for (int links = 0; links <= MOST_LINKS;) {
         const size_t start = rest.find_first_not_of('/');
         if (start == rest.npos) return real.empty() ? "/" : real;
@@ -189,10 +178,14 @@ std::string Host_RealPath(std::string_view name) {
             real.erase(std::min(real.rfind('/'), real.size()));
             continue;
         }
-        if (!Stands(real + "/" + part))
-            if (const std::string other = FindIgnoringCase(real + "/", part); !other.empty()) part = other;
         char target[PATH_MAX];
-        const ssize_t length = readlink((real + "/" + part).c_str(), target, sizeof target);
+        ssize_t length = readlink((real + "/" + part).c_str(), target, sizeof target);
+        if (length < 0 && errno == ENOENT) {
+            if (const std::string other = Host_FindIgnoringCase(real + "/", part); !other.empty()) {
+                part = other;
+                length = readlink((real + "/" + part).c_str(), target, sizeof target);
+            }
+        }
         if (length < 0) {
             real += "/" + part;
             continue;
@@ -206,6 +199,9 @@ std::string Host_RealPath(std::string_view name) {
 
 HostFileInfo Host_GetFileInfo(std::string_view path) {
     return Describe(AT_FDCWD, Host_ExistingPath(path).c_str());
+}
+HostFileInfo Host_GetExactFileInfo(std::string_view path) {
+    return Describe(AT_FDCWD, SystemPath(path).c_str());
 }
 
 // --- open files -------------------------------------------------------------------------------------------
@@ -304,6 +300,12 @@ HostResult HostFile::Sync() {
     if (const HostResult flushed = Flush(); !flushed) return flushed;
     const bool done = fsync(fileno(stream)) == 0 || errno == EINVAL; // not every file system can
     return {done ? 0 : errno};
+}
+
+HostResult HostFile::BeginSync() {
+    if (const HostResult flushed = Flush(); !flushed) return flushed;
+    sync_file_range(fileno(stream), 0, 0, SYNC_FILE_RANGE_WRITE); // where this is not possible it comes later
+    return {};
 }
 
 bool HostFile::TryLock() {

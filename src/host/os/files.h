@@ -21,10 +21,6 @@ std::string Host_CurrentFolder();
 // itself (with "/") when there is nothing.
 std::string Host_ExistingPath(std::string_view name);
 
-// Whether there is one of just this name, in this letter case.
-bool Host_HasFolder(std::string_view path);
-bool Host_HasDevice(std::string_view path);
-
 // Where a path really leads, with all links followed; what does not exist yet keeps its name. Tells whether
 // something lies in a folder. Empty when links lead in a circle.
 std::string Host_RealPath(std::string_view name);
@@ -39,6 +35,7 @@ struct HostFileInfo {
     int64_t size = 0;
 };
 HostFileInfo Host_GetFileInfo(std::string_view path);
+HostFileInfo Host_GetExactFileInfo(std::string_view path); // of just this name, in this letter case
 
 // Opens with a mode of fopen, but fails on folders and never waits for the other end of a pipe. An "x" in a
 // mode of "w" wants a file that does not exist yet. Null on failure, with the reason in errno.
@@ -62,6 +59,7 @@ class HostFile {
     int64_t Position() const; // -1 where there is none, as in a pipe
     HostResult Flush();       // to the system, which survives a crash of this program
     HostResult Sync();        // to the disk, which survives a crash of the system
+    HostResult BeginSync();   // the same without waiting for the end
     bool TryLock();           // until it is closed; false only when somebody else holds the lock
     HostResult Close();
     FILE* Stream() const { return stream; } // for libraries that take one; it stays ours

@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <malloc.h>
@@ -26,18 +27,33 @@ namespace {
 
 std::vector<std::string> commandLine;
 bool dialogsAllowed = true;
-std::atomic<bool> exitIsGuarded = false;
+std::atomic<void (*)()> workBeforeExit = nullptr; // of the guard, if there is one
 
-// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
-// the second time.
-void EndOnSignals() {
+// Unless whoever started the program has seen to it.
+void ChangeUsual(int signal, void (*handler)(int), int flags) {
     struct sigaction action {
     }, before{};
-    action.sa_handler = [](int) { Host_PostQuit(); };
-    action.sa_flags = SA_RESETHAND | SA_RESTART;
-    for (int signal : {SIGINT, SIGTERM})
-        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
-            sigaction(signal, &action, nullptr);
+    action.sa_handler = handler;
+    action.sa_flags = flags;
+    if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+        sigaction(signal, &action, nullptr);
+}
+
+// Nobody has to read the log. A reader that goes away would end the program. And where there is none from the
+// start, the next files to be opened would take the places of the closed streams, and receive the log.
+void SecureStreams() {
+    for (int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR); // in the first free place: this one
+    ChangeUsual(SIGPIPE, SIG_IGN, 0);
+}
+
+// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
+// the second time. A terminal that is closed tells so more than once by itself.
+void EndOnSignals() {
+    const auto quit = [](int) { Host_PostQuit(); };
+    ChangeUsual(SIGINT, quit, SA_RESETHAND | SA_RESTART);
+    ChangeUsual(SIGTERM, quit, SA_RESETHAND | SA_RESTART);
+    ChangeUsual(SIGHUP, quit, SA_RESTART);
 }
 
 } // namespace
@@ -45,6 +61,7 @@ void EndOnSignals() {
 // --- start and end ----------------------------------------------------------------------------------------
 
 void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
+    SecureStreams();
     commandLine.assign(arguments + (argumentCount > 0), arguments + argumentCount);
 
     // The window library takes the class from its environment, once, when it opens the display.
@@ -71,15 +88,18 @@ void Host_Exit(int code) {
 }
 
 // What was registered last runs first, so this comes before the destructors. It cannot be taken back.
-HostExitGuard::HostExitGuard() {
-    exitIsGuarded = true;
+HostExitGuard::HostExitGuard(void (*lastWork)()) {
+    workBeforeExit = lastWork;
     const auto endAtOnce = [](int code, void*) {
-        if (exitIsGuarded) Host_Exit(code);
+        const auto work = workBeforeExit.load();
+        if (!work) return;
+        if (Host_IsMainThread()) work();
+        Host_Exit(code);
     };
     on_exit(endAtOnce, nullptr);
 }
 
-HostExitGuard::~HostExitGuard() { exitIsGuarded = false; }
+HostExitGuard::~HostExitGuard() { workBeforeExit = nullptr; }
 
 // --- the program and its surroundings ---------------------------------------------------------------------
 

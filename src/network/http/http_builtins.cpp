@@ -37,16 +37,24 @@ int Http_CompleteText(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
     return ASYNC_HTTP;
 }
 
-// A download that has failed leaves the old file alone.
+struct Download {
+    std::string path;
+    bool written = false;
+};
+
+// A download that has failed never comes here, and leaves the old file alone.
+void WriteDownload(HTTP_REQ_CONTEXT* request) {
+    auto& download = *static_cast<Download*>(request->userData);
+    download.written = LoadSave_WriteFile(download.path.c_str(), request->data.get(), request->received);
+}
+
 int Http_CompleteFile(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map) {
-    const char* path = static_cast<std::string*>(userData)->c_str();
-    const bool written =
-        !Http_Failed(*request) && LoadSave_WriteFile(path, request->data.get(), request->received);
-    map = ResultMap(*request, {"result", path}, written);
+    const auto& download = *static_cast<Download*>(userData);
+    map = ResultMap(*request, {"result", download.path.c_str()}, download.written);
     return ASYNC_HTTP;
 }
 
-void FreePath(HTTP_REQ_CONTEXT* request) { delete static_cast<std::string*>(request->userData); }
+void FreeDownload(HTTP_REQ_CONTEXT* request) { delete static_cast<Download*>(request->userData); }
 
 // The user data is the buffer's number. Game code cannot delete a buffer that is in use, but the engine frees
 // those of its events; one that has got the number since then is not in use, and is left alone.
@@ -78,10 +86,10 @@ int Get(Text url) {
 
 int GetFile(Text url, Text name) {
     if (!Http_IsUrl(url.data())) return -1;
-    auto path = std::make_unique<std::string>(LoadSave_ResolveSavePath(name.data()));
-    if (!path->empty()) File_CreateParentDirectory(*path);
-    const int id = Http_Get(url.data(), Http_CompleteFile, FreePath, path.get());
-    if (id >= 0) path.release(); // to FreePath
+    auto download = std::make_unique<Download>(LoadSave_ResolveSavePath(name.data()));
+    if (!download->path.empty()) File_CreateParentDirectory(download->path);
+    const int id = Http_Get(url.data(), Http_CompleteFile, FreeDownload, download.get(), WriteDownload);
+    if (id >= 0) download.release(); // to FreeDownload
     return id;
 }
 

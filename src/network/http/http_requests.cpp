@@ -37,13 +37,19 @@ std::vector<std::string> LinesOf(std::string_view text) {
     return lines;
 }
 
+struct Owner {
+    HTTP_REQ_CONTEXT::CompleteRoutine complete;
+    HTTP_REQ_CONTEXT::Routine cleanUp;
+    void* userData;
+    HTTP_REQ_CONTEXT::Routine receive = nullptr;
+};
+
 // The thread has the request to itself from Start to Finish, except for the figures of its progress.
 class HTTP_REQ_CONTEXT_FULL final : public HTTP_REQ_CONTEXT, HostHttpListener {
   public:
-    HTTP_REQ_CONTEXT_FULL(HostHttpRequest wanted, int32_t openedStatus, CompleteRoutine complete,
-                          Routine cleanUp, void* userData)
-        : HTTP_REQ_CONTEXT(wanted.url.c_str(), FIRST_CAPACITY, complete, cleanUp, userData),
-          request(std::move(wanted)), openedStatus(openedStatus) {}
+    HTTP_REQ_CONTEXT_FULL(HostHttpRequest wanted, int32_t openedStatus, const Owner& owner)
+        : HTTP_REQ_CONTEXT(wanted.url.c_str(), FIRST_CAPACITY, owner.complete, owner.cleanUp, owner.userData),
+          request(std::move(wanted)), openedStatus(openedStatus), receive(owner.receive) {}
     ~HTTP_REQ_CONTEXT_FULL() override;
 
     bool Start();
@@ -61,6 +67,7 @@ class HTTP_REQ_CONTEXT_FULL final : public HTTP_REQ_CONTEXT, HostHttpListener {
 
     HostHttpRequest request;
     const int32_t openedStatus;
+    const Routine receive; // may be null
     std::unique_ptr<HostWebTransfer> transfer;
     HostThread thread;
     std::vector<std::pair<std::string, std::string>> answerHeaders;
@@ -79,8 +86,11 @@ void HTTP_REQ_CONTEXT_FULL::Fetch() {
     if (!IsWord(request.method)) return Fail("HttpOpenRequest", "The method is invalid");
     request.url = *canonical;
     status = openedStatus;
-    if (const HostWebResult result = transfer->Fetch(request, *this); !result)
+    if (const HostWebResult result = transfer->Fetch(request, *this); !result) {
         Fail(status == REQUEST_RECEIVING ? "InternetReadFile" : "HttpSendRequest", result.text);
+    } else if (receive) {
+        receive(this);
+    }
 }
 
 void HTTP_REQ_CONTEXT_FULL::OnHeaders(int answerStatus, const std::vector<std::string>& lines) {
@@ -157,20 +167,13 @@ HTTP_REQ_CONTEXT_FULL::~HTTP_REQ_CONTEXT_FULL() {
     if (status != REQUEST_FINISHED) std::erase(Waiting, this);
 }
 
-struct Owner {
-    HTTP_REQ_CONTEXT::CompleteRoutine complete;
-    HTTP_REQ_CONTEXT::Routine cleanUp;
-    void* userData;
-};
-
 int StartRequest(HostHttpRequest wanted, Owner owner, int32_t openedStatus, int32_t waitingStatus) {
     if (std::string problem; !Host_StartWeb(problem)) {
         Http_LogError("InternetOpen", problem);
         return -1;
     }
     wanted.agent = "Zorvane HTTP";
-    auto request = std::make_unique<HTTP_REQ_CONTEXT_FULL>(std::move(wanted), openedStatus, owner.complete,
-                                                           owner.cleanUp, owner.userData);
+    auto request = std::make_unique<HTTP_REQ_CONTEXT_FULL>(std::move(wanted), openedStatus, owner);
     if (Running.size() == MOST_THREADS) {
         request->status = waitingStatus;
         Waiting.push_back(request.get());
@@ -188,8 +191,8 @@ std::vector<uint8_t> BodyOf(const char* body, int length) {
 } // namespace
 
 int Http_Get(const char* url, HTTP_REQ_CONTEXT::CompleteRoutine complete, HTTP_REQ_CONTEXT::Routine cleanUp,
-             void* userData) {
-    return StartRequest({.url = url, .method = "GET"}, {complete, cleanUp, userData}, REQUEST_OPENED,
+             void* userData, HTTP_REQ_CONTEXT::Routine receive) {
+    return StartRequest({.url = url, .method = "GET"}, {complete, cleanUp, userData, receive}, REQUEST_OPENED,
                         REQUEST_GET_WAITS);
 }
 

@@ -14,10 +14,13 @@ enum HttpRequestStatus : int32_t {
     REQUEST_OTHER_WAITS = 10,
 };
 
+// `receive` does what would hold up the game, on the request's thread: it comes before the completion, and
+// only when the whole answer has arrived.
+//
 // The three answer the request's id. They answer -1 when it cannot be started: then neither routine is ever
 // called, and the user data stays the caller's.
 int Http_Get(const char* url, HTTP_REQ_CONTEXT::CompleteRoutine complete, HTTP_REQ_CONTEXT::Routine cleanUp,
-             void* userData);
+             void* userData, HTTP_REQ_CONTEXT::Routine receive = nullptr);
 int Http_Post(const char* url, const char* form, HTTP_REQ_CONTEXT::CompleteRoutine complete,
               HTTP_REQ_CONTEXT::Routine cleanUp, void* userData);
 // Headers are lines of "Name: value"; they and the body may be null. A negative length: the body is a text.

@@ -4,6 +4,7 @@
 
 #include "data/buffers/buffer_table.h"
 #include "network/builtin_tables.h"
+#include "network/sockets/host_names.h"
 #include "network/sockets/reliable_udp.h"
 #include "network/sockets/socket_table.h"
 #include "script/builtin_parameters.h"
@@ -147,8 +148,11 @@ int Network_SendUDP(int32_t index, Text url, int32_t port, int32_t buffer, int32
 // --- names and settings ---
 
 std::string Socket_ResolveText(Text host) {
-    const std::optional<HostAddress> address = Host_ResolveAddress(host.data(), 0);
-    return address ? address->Text() : "";
+    ScopedLock lock(SocketMutex);
+    HostLookup found{HostLookup::UNDER_WAY};
+    while (found.state == HostLookup::UNDER_WAY)
+        found = HostName_LookUp(host.data(), 0, -1);
+    return found.state == HostLookup::FOUND ? found.address.Text() : "";
 }
 
 int SetTimeout(int32_t index, int32_t readMilliseconds, int32_t writeMilliseconds) {

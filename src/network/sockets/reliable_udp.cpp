@@ -1,6 +1,7 @@
 #include "network/sockets/reliable_udp.h"
 
 #include <algorithm>
+#include <deque>
 #include <list>
 #include <map>
 #include <unordered_map>
@@ -19,12 +20,15 @@ enum RelyType : uint8_t { RELY_UNRELIABLE = 0, RELY_DATA = 1, RELY_ACKNOWLEDGEME
 constexpr size_t CHECKSUM_SIZE = 4, UNRELIABLE_HEADER_SIZE = 8;
 constexpr int HEADER_SIZE = 12;
 
-constexpr int REMEMBERED_IDS = 255;
+// For a dozen seconds of ten packets a frame. A packet whose acknowledgement is lost comes again after three,
+// and when hundreds do, the last of them some seconds later still.
+constexpr size_t REMEMBERED_PACKETS = 8192;
+constexpr size_t MOST_IN_ACKNOWLEDGEMENT = 254;
 constexpr int64_t ACKNOWLEDGE_AFTER = 1'000'000, RESEND_AFTER = 3'000'000; // microseconds
 
 // Anybody can pose as ever new senders, and a peer that has gone never acknowledges anything. Beyond these,
 // what has waited longest is given up.
-constexpr size_t MOST_PEERS = 4096;
+constexpr size_t MOST_PEERS = 512;
 constexpr size_t MOST_RESENDS = 65'536, MOST_RESEND_BYTES = 32 << 20;
 
 uint32_t NextPacketId = 1;
@@ -114,22 +118,44 @@ struct PeerKey {
     auto operator<=>(const PeerKey&) const = default;
 };
 
-struct RelyPeer {
-    std::array<uint32_t, REMEMBERED_IDS> ids{}; // a ring
-    int firstWaiting = 0;                       // for its acknowledgement
-    int next = 0;
-    int64_t lastAcknowledgement = Timing_Time();
+class RelyPeer {
+  public:
+    // False for a duplicate. A packet that comes again is the same to the last byte: another one of the same
+    // id is from a game that was started anew, and counts its packets from 1 again.
+    bool Remember(uint32_t id, uint32_t checksum) {
+        const auto [place, isNew] = checksums.try_emplace(id, checksum);
+        if (!isNew && place->second == checksum) return false;
+        if (!isNew) {
+            checksums = {{id, checksum}};
+            ids.clear();
+            waiting.clear();
+        }
+        ids.push_back(id);
+        waiting.push_back(id);
+        if (ids.size() > REMEMBERED_PACKETS) {
+            checksums.erase(ids.front());
+            ids.pop_front();
+        }
+        return true;
+    }
 
-    int Waiting() const { return (next - firstWaiting + REMEMBERED_IDS) % REMEMBERED_IDS; }
+    bool IsFull() const { return waiting.size() == MOST_IN_ACKNOWLEDGEMENT; }
 
     void SendAcks(const PeerKey& key) {
-        if (Waiting() == 0) return;
-        ByteQueue waiting;
-        for (; firstWaiting != next; firstWaiting = (firstWaiting + 1) % REMEMBERED_IDS)
-            waiting.Append(BytesOfWords(ids[firstWaiting]));
-        SendReliably(key.socket, key.address.Text(), key.address.port, RELY_ACKNOWLEDGEMENT, waiting.Bytes());
+        if (waiting.empty()) return;
+        ByteQueue payload;
+        for (const uint32_t id : std::exchange(waiting, {}))
+            payload.Append(BytesOfWords(id));
+        SendReliably(key.socket, key.address.Text(), key.address.port, RELY_ACKNOWLEDGEMENT, payload.Bytes());
         lastAcknowledgement = Timing_Time();
     }
+
+    int64_t lastAcknowledgement = Timing_Time();
+
+  private:
+    std::unordered_map<uint32_t, uint32_t> checksums; // of the packets that it has sent last, by their ids
+    std::deque<uint32_t> ids;                         // the same, oldest first
+    std::vector<uint32_t> waiting;                    // for their acknowledgement
 };
 auto& Peers = *new std::map<PeerKey, RelyPeer>;
 
@@ -139,18 +165,15 @@ void ForgetQuietestPeer() {
 }
 
 // False for a duplicate.
-bool Rely_RecordReceived(const PeerKey& key, uint32_t id) {
-    const bool known = Peers.contains(key);
-    if (!known && Peers.size() == MOST_PEERS) ForgetQuietestPeer();
+bool Rely_RecordReceived(const PeerKey& key, uint32_t id, uint32_t checksum) {
+    if (Peers.size() == MOST_PEERS && !Peers.contains(key)) ForgetQuietestPeer();
     RelyPeer& peer = Peers[key];
-    if (known && std::ranges::find(peer.ids, id) != peer.ids.end()) {
+    if (!peer.Remember(id, checksum)) {
         DebugConsole.Output("Already received packet %d from %s:%d\n", id, key.address.Text().c_str(),
                             key.address.port);
         return false;
     }
-    peer.ids[peer.next] = id;
-    peer.next = (peer.next + 1) % REMEMBERED_IDS;
-    if (peer.Waiting() == REMEMBERED_IDS - 1) peer.SendAcks(key);
+    if (peer.IsFull()) peer.SendAcks(key);
     return true;
 }
 
@@ -164,7 +187,8 @@ int Rely_Send(int socket, const char* host, int port, ByteSpan payload) {
 std::optional<ByteSpan> Rely_Unwrap(int socket, ByteSpan datagram, HostAddress sender) {
     if (datagram.size() < UNRELIABLE_HEADER_SIZE) return std::nullopt;
     ByteReader reader(datagram, "reliable packet");
-    if (reader.ReadUInt32() != ChecksumOf(datagram)) {
+    const uint32_t checksum = reader.ReadUInt32();
+    if (checksum != ChecksumOf(datagram)) {
         DebugConsole.Output("RELY: crc on incoming packet from %s:%d does not match, discarding!\n",
                             sender.Text().c_str(), sender.port);
         return std::nullopt;
@@ -176,7 +200,8 @@ std::optional<ByteSpan> Rely_Unwrap(int socket, ByteSpan datagram, HostAddress s
                             sender.Text().c_str(), sender.port);
         return std::nullopt;
     }
-    if (datagram.size() < HEADER_SIZE || !Rely_RecordReceived({socket, sender}, reader.ReadUInt32()))
+    if (datagram.size() < HEADER_SIZE ||
+        !Rely_RecordReceived({socket, sender}, reader.ReadUInt32(), checksum))
         return std::nullopt;
     if (type == RELY_DATA) return datagram.subspan(reader.Position());
     while (reader.Remaining() >= sizeof(uint32_t))

@@ -1,6 +1,6 @@
 // Reliable UDP: a packet carries a checksum and an id, its receiver acknowledges it within about a second,
 // and its sender sends it again every three seconds until then. Packets are delivered as they arrive, in no
-// promised order; a duplicate is known among the last 255 ids of its sender. Used with SocketMutex held.
+// promised order; a duplicate is known among the last thousands of its sender. Used with SocketMutex held.
 #pragma once
 
 #include <optional>

@@ -15,9 +15,10 @@ constexpr int MOST_ACCEPTS_A_FRAME = 256;
 constexpr int PACKET_BUFFER_SIZE = 131'072;
 constexpr size_t CHECKED_OF_REPLY = 12; // its last word means nothing
 
-void Refuse(wzSocket& client) {
-    DebugConsole.Output("Client Refused: %s\n", client.address.c_str());
-    if (client.Send(BytesOfText(REFUSAL)) < 0) DebugConsole.Output("send error\n");
+void Refuse(std::unique_ptr<wzSocket> client) {
+    DebugConsole.Output("Client Refused: %s\n", client->address.c_str());
+    if (client->Send(BytesOfText(REFUSAL)) < 0) DebugConsole.Output("send error\n");
+    Socket_LetGo(std::move(client));
 }
 
 } // namespace
@@ -53,15 +54,25 @@ void wzServer::SetId(int32_t serverId) { id = listener->id = serverId; }
 void wzServer::Close() {
     ScopedLock lock(SocketMutex);
     for (const auto& client : clients)
-        Socket_RemoveAccepted(client->id);
-    clients.clear();
+        client->state = CLIENT_CLOSED;
+    LetClosedGo();
     listener.reset();
 }
 
 void wzServer::RemoveClient(wzSocket& client) {
     ScopedLock lock(SocketMutex);
-    Socket_RemoveAccepted(client.id);
-    std::erase_if(clients, [&](const auto& one) { return one.get() == &client; });
+    client.state = CLIENT_CLOSED;
+    LetClosedGo();
+}
+
+void wzServer::LetClosedGo() {
+    const auto closed = std::ranges::stable_partition(
+        clients, [](const auto& client) { return client->state != CLIENT_CLOSED; });
+    for (auto& client : closed) {
+        Socket_RemoveAccepted(client->id);
+        Socket_LetGo(std::move(client));
+    }
+    clients.erase(closed.begin(), closed.end());
 }
 
 // --- every frame ---
@@ -91,10 +102,7 @@ void wzServer::ProcessTCP() {
 
     for (size_t index = 0; index < clients.size(); ++index)
         Serve(*clients[index], watches[index].ready);
-    std::erase_if(clients, [](const auto& client) {
-        if (client->state == CLIENT_CLOSED) Socket_RemoveAccepted(client->id);
-        return client->state == CLIENT_CLOSED;
-    });
+    LetClosedGo();
     if (watches.back().ready) AcceptWaiting();
 }
 
@@ -126,7 +134,7 @@ void wzServer::AcceptWaiting() {
         std::unique_ptr<wzSocket> accepted = listener->Accept();
         if (!accepted) return;
         if (!FindPlace(*accepted)) {
-            Refuse(*accepted);
+            Refuse(std::move(accepted));
             continue;
         }
         wzSocket& client = *clients.emplace_back(std::move(accepted));
@@ -176,6 +184,7 @@ size_t wzServer::AcceptWebSocket(wzSocket& client, ByteSpan bytes) {
         client.state = CLIENT_CLOSED;
     } else if (upgrade.length > 0) {
         client.Send(BytesOfText(upgrade.answer));
+        client.speaksFrames = true;
         DebugConsole.Output("Socket(%d): WebSocket handshake completed, switching to WS protocol.\n",
                             client.id);
         Welcome(client);

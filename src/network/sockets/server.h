@@ -42,6 +42,7 @@ class wzServer : public EngineObject {
     void Welcome(wzSocket& client);
     void Admit(wzSocket& client);
     void Serve(wzSocket& client, bool readable);
+    void LetClosedGo();
     void ReportLeaving(const wzSocket& client);
 
     const bool raw;

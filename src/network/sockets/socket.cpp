@@ -7,18 +7,18 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "network/protocol.h"
+#include "network/sockets/host_names.h"
+#include "network/sockets/socket_table.h"
 #include "network/websocket/client.h"
 
 namespace {
 
-constexpr size_t MOST_LEFTOVERS = 64;
+constexpr size_t MOST_WAITING_DATAGRAMS = 256, LARGEST_DATAGRAM = 65'507;
+constexpr size_t MOST_LEAVING = 1024;
+constexpr int64_t LAST_MOMENT = 2'000'000; // microseconds
 
-struct Leftover {
-    HostSocket handle;
-    ByteQueue bytes;
-    int64_t deadline;
-};
-auto& Leftovers = *new std::vector<Leftover>;
+// Never destroyed, as threads may go on while the process ends.
+auto& Leaving = *new std::vector<std::unique_ptr<wzSocket>>;
 
 int SendDatagram(HostSocket& handle, HostAddress destination, ByteSpan bytes) {
     const HostMoved sent = handle.SendTo(destination, bytes);
@@ -57,11 +57,7 @@ void Socket_LogLastError(const HostResult& result) {
 
 wzSocket::wzSocket(int32_t type) : type(type) {}
 
-wzSocket::~wzSocket() {
-    if (SendRest() && !abortiveClose && Leftovers.size() < MOST_LEFTOVERS)
-        Leftovers.push_back({std::move(handle), std::move(unsent),
-                             Timing_Time() + g_network_connect_timeout * int64_t(1000)});
-}
+wzSocket::~wzSocket() = default;
 
 void wzSocket::CreateHandle() {
     Socket_LogLastError(handle.Open(type == SOCKET_UDP ? HostSocket::UDP : HostSocket::TCP));
@@ -74,7 +70,7 @@ void wzSocket::Configure() {
     if (IsStream()) {
         // Before the first bind, or the port stays taken for a minute after the server has closed.
         Socket_LogLastError(handle.SetReuseAddress());
-        if (!SetNoDelay() || SetLinger(debugConnection) != 0) return;
+        if (!SetNoDelay() || (debugConnection && SetAbortiveClose() != 0)) return;
     }
     SetTimeouts(receiveTimeout, sendTimeout);
 }
@@ -122,15 +118,15 @@ bool wzSocket::SetNoDelay() {
 
 int wzSocket::SetLinger(bool abortive) {
     const HostResult result = handle.SetAbortiveClose(abortive);
-    if (!result) {
-        DebugConsole.Output("Error (0x%08x): Could not set socket option\n", result.error);
-        return -1;
-    }
-    abortiveClose = abortive;
-    return 0;
+    if (!result) DebugConsole.Output("Error (0x%08x): Could not set socket option\n", result.error);
+    return result ? 0 : -1;
 }
 
-int wzSocket::SetAbortiveClose() { return SetLinger(true); }
+int wzSocket::SetAbortiveClose() {
+    const int result = SetLinger(true);
+    abortiveClose = result == 0;
+    return result;
+}
 
 int wzSocket::SetTimeouts(int receiveMilliseconds, int sendMilliseconds) {
     receiveTimeout = receiveMilliseconds;
@@ -146,12 +142,55 @@ void wzSocket::CloseHandle() {
     unsent.Clear();
     received.Clear();
     followsPacket = backlog = peerHasEnded = broken = false;
+    doubtSince = -1;
+}
+
+// --- leaving ---
+
+void wzSocket::StartLeaving() {
+    if (speaksFrames) SendFrame(WEBSOCKET_CLOSE, NORMAL_CLOSURE);
+    owner = nullptr;
+    connectStart = Timing_Time();
+    if (abortiveClose || IsConnecting()) return;
+    hasLastWords = webClient || SendRest() || !waitingDatagrams.empty() || (IsStream() && handle.HasUnsent());
+    if (hasLastWords && handle.IsOpen()) SetLinger(false);
+}
+
+// What comes in is thrown away. To close with some of it unread would reset the connection, and the peer
+// would lose what is on its way.
+bool wzSocket::HasLeft() {
+    if (!hasLastWords || ConnectTimedOut()) return true;
+    if (webClient) return webClient->Leave();
+    SendWaitingDatagrams();
+    if (!IsStream()) return waitingDatagrams.empty();
+    Receive(received);
+    received.Clear();
+    if (SendRest()) return false;
+    handle.EndSending();
+    return peerHasEnded || !handle.HasUnsent();
+}
+
+void Socket_LetGo(std::unique_ptr<wzSocket> socket) {
+    socket->StartLeaving();
+    if (!socket->HasLeft() && Leaving.size() < MOST_LEAVING) Leaving.push_back(std::move(socket));
+}
+
+void Socket_ServeLeaving() {
+    std::erase_if(Leaving, [](const auto& socket) { return socket->HasLeft(); });
+}
+
+void Socket_AwaitLeaving() {
+    ScopedLock lock(SocketMutex);
+    const int64_t deadline = Timing_Time() + LAST_MOMENT;
+    for (Socket_ServeLeaving(); !Leaving.empty() && Timing_Time() < deadline; Socket_ServeLeaving())
+        Thread_Sleep(1);
+    Leaving.clear();
 }
 
 // --- bytes ---
 
 int wzSocket::Send(ByteSpan bytes) {
-    if (connecting == CONNECTING_TCP) return -1;
+    if (connecting == LOOKING_UP || connecting == CONNECTING_TCP) return -1;
     const int count = static_cast<int>(bytes.size());
     if (SendRest()) {
         // A debugger waits for each of its answers, and a single picture can be more than a game's peer is
@@ -171,9 +210,21 @@ int wzSocket::Send(ByteSpan bytes) {
 bool wzSocket::SendRest() { return unsent.SendTo(handle) && !unsent.IsEmpty(); }
 
 int wzSocket::SendToHost(const char* host, int remotePort, ByteSpan bytes) {
-    const std::optional<HostAddress> destination = Host_ResolveAddress(host, uint16_t(remotePort));
-    if (!destination) return -1;
-    return SendDatagram(handle, *destination, bytes);
+    SendWaitingDatagrams();
+    const HostLookup remote = HostName_LookUp(host, remotePort);
+    if (remote.state == HostLookup::FOUND) return SendDatagram(handle, remote.address, bytes);
+    if (remote.state == HostLookup::NOT_FOUND) return -1;
+    if (waitingDatagrams.size() == MOST_WAITING_DATAGRAMS || bytes.size() > LARGEST_DATAGRAM) return -2;
+    waitingDatagrams.push_back({host, remotePort, {bytes.begin(), bytes.end()}});
+    return 0;
+}
+
+void wzSocket::SendWaitingDatagrams() {
+    std::erase_if(waitingDatagrams, [this](const Datagram& datagram) {
+        const HostLookup remote = HostName_LookUp(datagram.host, datagram.port);
+        if (remote.state == HostLookup::FOUND) SendDatagram(handle, remote.address, datagram.bytes);
+        return remote.state != HostLookup::UNDER_WAY;
+    });
 }
 
 int wzSocket::Broadcast(int remotePort, ByteSpan bytes) {
@@ -184,22 +235,4 @@ int wzSocket::Broadcast(int remotePort, ByteSpan bytes) {
     return SendDatagram(broadcastHandle, {HostAddress::BROADCAST, uint16_t(remotePort)}, bytes);
 }
 
-void wzSocket::Receive(ByteQueue& queue) {
-    uint8_t block[65536];
-    for (size_t total = 0; total < MOST_READ_AT_ONCE && !peerHasEnded;) {
-        const HostMoved got = handle.Receive(block);
-        if (got.WouldBlock()) return;
-        peerHasEnded = got.count == 0;
-        queue.Append({block, got.count});
-        if (got.count < sizeof block) return;
-        total += got.count;
-    }
-}
-
-void Socket_SendLeftovers() {
-    std::erase_if(Leftovers, [](Leftover& rest) {
-        return !rest.bytes.SendTo(rest.handle) || rest.bytes.IsEmpty() || Timing_Time() > rest.deadline;
-    });
-}
-
-void Socket_DropLeftovers() { Leftovers.clear(); }
+void wzSocket::Receive(ByteQueue& queue) { peerHasEnded = peerHasEnded || queue.ReceiveFrom(handle); }

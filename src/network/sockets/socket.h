@@ -58,14 +58,20 @@ class wzSocket : public EngineObject {
     int Listen();
     std::unique_ptr<wzSocket> Accept(); // null when nobody waits
     int SetTimeouts(int receiveMilliseconds, int sendMilliseconds);
-    int SetAbortiveClose();
+    int SetAbortiveClose(); // drops what is not sent when the socket is destroyed
     void CloseHandle();
+
+    // For a socket that game code has let go of: says goodbye, and then tells in every frame whether the peer
+    // has got all that it was sent.
+    void StartLeaving();
+    bool HasLeft();
 
     // All of the bytes, whose number is the answer, or none of them.
     int Send(ByteSpan bytes);
     // Sends what was left over. False when nothing is left.
     bool SendRest();
-    int SendToHost(const char* host, int remotePort, ByteSpan bytes);
+    int SendToHost(const char* host, int remotePort,
+                   ByteSpan bytes); // waits with them until the host is found
     int Broadcast(int remotePort, ByteSpan bytes);
 
     // --- socket_connecting.cpp: 0 when connected, or on the way there with g_network_async_connect ---
@@ -85,7 +91,8 @@ class wzSocket : public EngineObject {
 
     // Hands on what a stream has received, as far as a frame has room. False when the connection has ended.
     bool Process();
-    bool HasBacklog() const { return backlog; } // Process has work, even when nothing new has come
+    // Process has work, even when nothing new has come.
+    bool HasBacklog() const { return backlog || doubtSince >= 0; }
     void ProcessUDP();
     void Deliver(ByteSpan packet, MessageType message); // to game code
 
@@ -101,23 +108,35 @@ class wzSocket : public EngineObject {
     // Of a server's clients.
     wzServer* owner = nullptr;
     ClientState state = CLIENT_NONE;
+    bool speaksFrames = false; // of a WebSocket, after the upgrade
     bool debugConnection = false;
     std::unique_ptr<IBuffer> packetBuffer; // for the debugger's replies
 
   private:
-    enum Connecting { NOT_CONNECTING, CONNECTING_TCP, CONNECTING_WEB, AWAITING_GREETING, AWAITING_ANSWER };
+    enum Connecting {
+        NOT_CONNECTING,
+        LOOKING_UP,
+        CONNECTING_TCP,
+        CONNECTING_WEB,
+        AWAITING_GREETING,
+        AWAITING_ANSWER
+    };
     enum Progress { FAILED, IN_PROGRESS, DONE };
-
-    // In one frame, which makes 60 MB a second. The rest waits in the system and slows the peer down.
-    static constexpr size_t MOST_READ_AT_ONCE = 1 << 20;
+    struct Datagram {
+        std::string host;
+        int port;
+        std::vector<uint8_t> bytes;
+    };
 
     // socket.cpp
     bool SetNoDelay();
     int SetLinger(bool abortive);
     void Receive(ByteQueue& queue);
+    void SendWaitingDatagrams();
 
     // socket_connecting.cpp
     bool StartWebSocket(const char* text, int remotePort, std::string& host);
+    Progress LookUpHost(int waitMilliseconds = 0);
     bool WaitForTcp();
     bool WaitForWebSocket();
     bool WaitForHandshake();
@@ -134,23 +153,28 @@ class wzSocket : public EngineObject {
     // socket_packets.cpp
     ByteSpan Framed(ByteSpan payload);
     int SendFrame(WebSocketOpcode opcode, ByteSpan payload);
-    void ProcessClientMessages();
+    void ProcessClientMessages(bool mayRead);
     void ProcessFrames();
     void HandleControlFrame(const WebSocketFrame& frame);
     void CutMessage(const WebSocketFrame& message);
     void CutPackets();
+    size_t LeastHeaderMatch();
 
     HostSocket broadcastHandle;
     int32_t receiveTimeout = 120, sendTimeout = 120; // milliseconds
     bool abortiveClose = false;
+    bool hasLastWords = false;
 
     Connecting connecting = NOT_CONNECTING;
+    std::string wantedHost;
     bool handshakeWanted = false;
 
+    std::vector<Datagram> waitingDatagrams; // for the name server
     ByteQueue unsent;
     ByteQueue sendBlock;        // where a header is put before its payload
     ByteQueue received;         // not yet cut into packets
     bool followsPacket = false; // what lies in there is the rest behind a packet
+    int64_t doubtSince = -1;    // when it began to hold too few bytes to tell a header from a raw message
     int allowance = 0;          // how many more packets this call of Process may hand on
     bool backlog = false;
     bool peerHasEnded = false;
@@ -162,11 +186,12 @@ class wzSocket : public EngineObject {
     ByteQueue receivedFrames;
     WebSocketReader frameReader;
     ByteQueue frameBlock;
-    bool closeAnswered = false;
+    bool closeSent = false;
 };
 
 void Socket_LogLastError(const HostResult& result);
 
-// Bytes that a destroyed socket has promised to send go out all the same, within the connect time-out.
-void Socket_SendLeftovers(); // every frame
-void Socket_DropLeftovers();
+// Destroys the socket, but not before its peer has got what the game has sent, within the connect time-out.
+void Socket_LetGo(std::unique_ptr<wzSocket> socket);
+void Socket_ServeLeaving(); // every frame
+void Socket_AwaitLeaving(); // when the program ends, a moment at most

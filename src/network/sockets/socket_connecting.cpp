@@ -7,6 +7,7 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "network/protocol.h"
+#include "network/sockets/host_names.h"
 #include "network/sockets/network_events.h"
 #include "network/sockets/socket.h"
 #include "network/sockets/socket_table.h"
@@ -29,21 +30,30 @@ bool wzSocket::ConnectTimedOut() const {
 // --- starting, and waiting for the end ---
 
 int wzSocket::Connect(const char* host, int remotePort) {
-    const std::optional<HostAddress> remote = Host_ResolveAddress(host, uint16_t(remotePort));
-    if (!remote) return -1;
-    address = remote->Text();
+    wantedHost = host;
     port = remotePort;
-    if (!handle.IsOpen()) CreateHandle();
-    if (type != SOCKET_UDP) SetNoDelay();
-    SetAbortiveClose();
     handshakeWanted = peerHasEnded = false;
     connectStart = Timing_Time();
-    if (!handle.StartConnect(*remote) || !(g_network_async_connect || WaitForTcp())) {
+    connecting = LOOKING_UP;
+    if (LookUpHost() == FAILED || !(g_network_async_connect || WaitForTcp())) {
         CloseHandle();
         return -1;
     }
-    connecting = g_network_async_connect ? CONNECTING_TCP : NOT_CONNECTING;
+    if (!g_network_async_connect) connecting = NOT_CONNECTING;
     return 0;
+}
+
+// Starts the connection when it has found the host.
+wzSocket::Progress wzSocket::LookUpHost(int waitMilliseconds) {
+    const HostLookup remote = HostName_LookUp(wantedHost, port, waitMilliseconds);
+    if (remote.state != HostLookup::FOUND)
+        return remote.state == HostLookup::UNDER_WAY ? IN_PROGRESS : FAILED;
+    address = remote.address.Text();
+    if (!handle.IsOpen()) CreateHandle();
+    if (type != SOCKET_UDP) SetNoDelay();
+    SetLinger(true);
+    connecting = CONNECTING_TCP;
+    return handle.StartConnect(remote.address) ? IN_PROGRESS : FAILED;
 }
 
 int wzSocket::ConnectWrap(const char* host, int remotePort, bool handshake) {
@@ -94,6 +104,10 @@ bool wzSocket::StartWebSocket(const char* text, int remotePort, std::string& hos
 }
 
 bool wzSocket::WaitForTcp() {
+    while (connecting == LOOKING_UP) {
+        if (ConnectTimedOut() || LookUpHost(WAIT_MILLISECONDS) == FAILED) return false;
+        Network_ProcessServers();
+    }
     HostSocket::Connection connection;
     while ((connection = handle.PollConnected(WAIT_MILLISECONDS)) == HostSocket::CONNECTING) {
         if (ConnectTimedOut()) {
@@ -137,7 +151,9 @@ void wzSocket::UpdateConnection() {
 }
 
 wzSocket::Progress wzSocket::AdvanceConnection() {
-    if (connecting == CONNECTING_TCP) {
+    if (connecting == LOOKING_UP) {
+        if (LookUpHost() == FAILED) return FAILED;
+    } else if (connecting == CONNECTING_TCP) {
         const HostSocket::Connection connection = handle.PollConnected();
         if (connection != HostSocket::CONNECTING)
             return connection == HostSocket::CONNECTED ? AfterConnecting() : FAILED;

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/consoles.h"
+#include "core/time/timing.h"
 #include "host/os/process.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
@@ -20,6 +21,7 @@ namespace {
 constexpr int COST_OF_CONTROL_FRAME = 32;
 // Fewer bytes than this that look like the beginning of a header may as well be a short raw message.
 constexpr size_t SURE_HEADER_MATCH = 4;
+constexpr int64_t LONGEST_DOUBT = 200'000; // microseconds
 
 void Console_HexDump(tagIConsole& console, ByteSpan bytes) {
     constexpr size_t BYTES_A_LINE = 16;
@@ -77,7 +79,8 @@ int wzSocket::SendMessage(ByteSpan bytes) {
 }
 
 int wzSocket::SendFrame(WebSocketOpcode opcode, ByteSpan payload) {
-    if (closeAnswered) return -1; // nothing may follow a close frame
+    if (closeSent) return -1; // nothing may follow a close frame
+    closeSent = opcode == WEBSOCKET_CLOSE;
     frameBlock.Clear();
     WebSocket_WriteFrame(frameBlock, opcode, payload, false);
     return Send(frameBlock.Bytes());
@@ -91,7 +94,7 @@ bool wzSocket::Process() {
     allowance = std::max(Network_EventAllowance(), owner && state != CLIENT_CONNECTED ? 1 : 0);
     const bool mayRead = !std::exchange(backlog, false) && allowance > 0;
     if (webClient) {
-        ProcessClientMessages();
+        ProcessClientMessages(mayRead);
     } else if (!handle.IsOpen()) {
         return false;
     } else if (owner && IsWebSocket()) {
@@ -102,11 +105,11 @@ bool wzSocket::Process() {
         CutPackets();
     }
     if (broken && !owner) CloseHandle();
-    return !broken && (backlog || !peerHasEnded);
+    return !broken && !closeSent && (backlog || !peerHasEnded);
 }
 
-void wzSocket::ProcessClientMessages() {
-    webClient->Update();
+void wzSocket::ProcessClientMessages(bool mayRead) {
+    webClient->Update(mayRead);
     CutPackets();
     while (!backlog && !broken && allowance > 0) {
         const std::optional<WebSocketFrame> message = webClient->Receive();
@@ -150,7 +153,6 @@ void wzSocket::HandleControlFrame(const WebSocketFrame& frame) {
             DebugConsole.Output("Socket(%d): Connection closed, no error.\n", id);
         }
         SendFrame(WEBSOCKET_CLOSE, frame.CloseAnswer());
-        closeAnswered = true;
         receivedFrames.Clear();
         break;
     case WEBSOCKET_TOO_LONG:
@@ -169,8 +171,21 @@ void wzSocket::CutMessage(const WebSocketFrame& message) {
     CutPackets();
 }
 
-void wzSocket::CutPackets() {
+// How many bytes must look like the beginning of a header to be taken for one. A raw message needs no header,
+// so fewer may be all of it; in a stream they wait a moment for what follows.
+size_t wzSocket::LeastHeaderMatch() {
     const bool raw = owner ? owner->IsRaw() : !handshakeWanted;
+    if (!raw || followsPacket) return 1;
+    const bool inDoubt = !IsWebSocket() && !peerHasEnded && received.Size() < SURE_HEADER_MATCH;
+    if (!inDoubt) {
+        doubtSince = -1;
+    } else if (doubtSince < 0) {
+        doubtSince = Timing_Time();
+    }
+    return inDoubt && Timing_Time() - doubtSince <= LONGEST_DOUBT ? 1 : SURE_HEADER_MATCH;
+}
+
+void wzSocket::CutPackets() {
     while (!received.IsEmpty() && state != CLIENT_CLOSED) {
         const ByteSpan bytes = received.Bytes();
         if (state == CLIENT_GREETED) {
@@ -178,8 +193,7 @@ void wzSocket::CutPackets() {
             if (state == CLIENT_GREETED) return;
             continue;
         }
-        const PacketMeasure packet =
-            Packet_Measure(bytes, debugConnection, raw && !followsPacket ? SURE_HEADER_MATCH : 1);
+        const PacketMeasure packet = Packet_Measure(bytes, debugConnection, LeastHeaderMatch());
         broken = packet.kind == PacketMeasure::ILLEGAL;
         if (packet.kind != PacketMeasure::WHOLE) return;
         // An event needs HttpMutex, which the main thread may hold while it waits for the debugger's thread.
@@ -188,6 +202,7 @@ void wzSocket::CutPackets() {
         if (backlog) return;
         --allowance;
         received.Consume(packet.size);
+        doubtSince = -1;
         followsPacket = !received.IsEmpty();
         if (owner) {
             owner->HandleData(*this, bytes.first(packet.size), messageType);
@@ -200,6 +215,7 @@ void wzSocket::CutPackets() {
 // --- receiving datagrams ---
 
 void wzSocket::ProcessUDP() {
+    SendWaitingDatagrams();
     uint8_t block[65536];
     size_t total = 0;
     for (int left = Network_EventAllowance(); left > 0 && total < MOST_READ_AT_ONCE; --left) {

@@ -103,6 +103,7 @@ void FreeSocket(int index) {
     SocketSlot* slot = SlotAt(index);
     if (!slot) return;
     if (slot->accepted) return slot->accepted->owner->RemoveClient(*slot->accepted);
+    if (slot->socket) Socket_LetGo(std::move(slot->socket));
     *slot = {};
     Rely_ForgetSocket(index);
 }
@@ -112,7 +113,6 @@ void FreeAllSockets() {
     for (int index = 0; index < SlotCount(); ++index)
         FreeSocket(index);
     Slots.clear();
-    Socket_DropLeftovers();
     Rely_Reset();
     g_network_connect_timeout = DEFAULT_CONNECT_TIMEOUT;
     g_network_async_connect = false;
@@ -126,7 +126,7 @@ void Network_Update() {
         if (wzSocket* socket = Slots[index].socket.get()) Update(*socket);
         if (wzServer* server = Slots[index].server.get()) server->Process();
     }
-    Socket_SendLeftovers();
+    Socket_ServeLeaving();
     Rely_RunTimers();
 }
 

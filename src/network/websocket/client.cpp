@@ -3,14 +3,6 @@
 #include "core/consoles.h"
 #include "network/protocol.h"
 
-namespace {
-
-constexpr size_t PIECE_SIZE = 4096;
-constexpr size_t COST_OF_QUEUING = 64; // in bytes, so that empty messages fill the queue as well
-constexpr uint8_t NORMAL_CLOSURE[] = {1000 >> 8, 1000 & 0xFF};
-
-} // namespace
-
 // --- connecting ---
 
 WebSocketClient::WebSocketClient(int socketId, WebSocketUrl wanted) : id(socketId), url(std::move(wanted)) {
@@ -29,14 +21,9 @@ WebSocketClient::WebSocketClient(int socketId, WebSocketUrl wanted) : id(socketI
         Fail("connection", result.Text());
 }
 
-// What the game has sent last still goes out, as far as the connection takes it at once.
 WebSocketClient::~WebSocketClient() {
     if (connector.Started()) stream->Cancel();
     connector.Join();
-    if (state != OPEN || closed) return;
-    while (!queue.empty())
-        WriteFirstQueued();
-    Write(WEBSOCKET_CLOSE, NORMAL_CLOSURE);
 }
 
 WebSocketClient::State WebSocketClient::Status() {
@@ -58,7 +45,7 @@ void WebSocketClient::RequestUpgrade() {
 
 void WebSocketClient::AwaitUpgrade() {
     unsent.SendTo(*stream);
-    ReadPiece();
+    Read();
     const WebSocketUpgrade upgrade = WebSocket_ReadAnswer(TextOfBytes(received.Bytes()), key);
     if (upgrade.length > 0) {
         received.Consume(upgrade.length);
@@ -81,21 +68,9 @@ void WebSocketClient::Fail(const char* step, const std::string& reason) {
 bool WebSocketClient::Send(ByteSpan message, bool text) {
     if (closed) DebugConsole.Output("Attempted to send packet on closed WebSocket\n");
     if (state != OPEN || closed) return false;
-    const WebSocketOpcode opcode = text ? WEBSOCKET_TEXT : WEBSOCKET_BINARY;
-    if (queue.empty() && unsent.IsEmpty() && !std::exchange(sentInThisFrame, true)) {
-        Write(opcode, message);
-        return true;
-    }
-    if (!queue.empty() && queuedBytes + message.size() > MOST_UNSENT_BYTES) return false;
-    queue.push_back({{message.begin(), message.end()}, opcode});
-    queuedBytes += message.size() + COST_OF_QUEUING;
+    if (!unsent.IsEmpty() && unsent.Size() + message.size() > MOST_UNSENT_BYTES) return false;
+    Write(text ? WEBSOCKET_TEXT : WEBSOCKET_BINARY, message);
     return true;
-}
-
-void WebSocketClient::WriteFirstQueued() {
-    Write(queue.front().opcode, queue.front().bytes);
-    queuedBytes -= queue.front().bytes.size() + COST_OF_QUEUING;
-    queue.pop_front();
 }
 
 // A connection that is lost shows when it is read.
@@ -104,23 +79,15 @@ void WebSocketClient::Write(WebSocketOpcode opcode, ByteSpan payload) {
     unsent.SendTo(*stream);
 }
 
-void WebSocketClient::Update() {
+void WebSocketClient::Update(bool mayRead) {
     if (state != OPEN || closed) return;
     unsent.SendTo(*stream);
-    sentInThisFrame = unsent.IsEmpty() && !queue.empty();
-    if (sentInThisFrame) WriteFirstQueued();
-    if (received.Size() <= MOST_PACKET_BYTES + PIECE_SIZE) ReadPiece(); // nobody may be taking the messages
+    if (mayRead) Read();
 }
 
 // --- receiving ---
 
-void WebSocketClient::ReadPiece() {
-    uint8_t piece[PIECE_SIZE];
-    const HostMoved got = stream->Receive(piece);
-    if (got.WouldBlock()) return;
-    streamHasEnded = got.count == 0;
-    received.Append({piece, got.count});
-}
+void WebSocketClient::Read() { streamHasEnded = streamHasEnded || received.ReceiveFrom(*stream); }
 
 std::optional<WebSocketFrame> WebSocketClient::Receive() {
     while (state == OPEN && !closed) {
@@ -141,7 +108,20 @@ std::optional<WebSocketFrame> WebSocketClient::Receive() {
 
 void WebSocketClient::Close(ByteSpan reason) {
     DebugConsole.Output("Socket(%d) - Lost connection to %s\n", id, url.host.c_str());
-    Write(WEBSOCKET_CLOSE, reason);
+    SayGoodbye(reason);
     closed = true;
     stream.reset();
+}
+
+void WebSocketClient::SayGoodbye(ByteSpan reason) {
+    if (!std::exchange(saidGoodbye, true)) Write(WEBSOCKET_CLOSE, reason);
+}
+
+bool WebSocketClient::Leave() {
+    if (state != OPEN || closed) return true;
+    SayGoodbye(NORMAL_CLOSURE);
+    Update();
+    while (Receive()) {
+    }
+    return closed;
 }

@@ -1,11 +1,8 @@
 // The client's end of a WebSocket, plain or secure. A thread of its own makes the connection, which may take
-// seconds; everything after that happens on the caller's thread and never waits. The pace is one queued
-// message out and one piece of 4,096 bytes in for each Update.
+// seconds; everything after that happens on the caller's thread and never waits.
 #pragma once
 
-#include <deque>
 #include <memory>
-#include <vector>
 
 #include "host/net/web.h"
 #include "host/os/threads.h"
@@ -23,22 +20,20 @@ class WebSocketClient {
     State WaitForConnection(int milliseconds);
 
     bool Send(ByteSpan message, bool text);
-    void Update();                           // once a frame
+    void Update(bool mayRead = true);        // once a frame: sends what was left over, and reads
     std::optional<WebSocketFrame> Receive(); // the next whole message, valid until the next call
     bool IsClosed() const { return closed; } // by the server, or lost
 
-  private:
-    struct Message {
-        std::vector<uint8_t> bytes;
-        WebSocketOpcode opcode;
-    };
+    // Says goodbye after what was sent before. True when the server has answered, or was never there.
+    bool Leave();
 
+  private:
     void RequestUpgrade();
     void AwaitUpgrade();
     void Fail(const char* step, const std::string& reason);
-    void ReadPiece();
-    void WriteFirstQueued();
+    void Read();
     void Write(WebSocketOpcode opcode, ByteSpan payload);
+    void SayGoodbye(ByteSpan reason);
     void Close(ByteSpan reason);
 
     const int id;
@@ -46,17 +41,14 @@ class WebSocketClient {
     const std::string key = WebSocket_NewKey();
     State state = CONNECTING;
     bool closed = false;
+    bool saidGoodbye = false;
 
     std::unique_ptr<HostWebTransfer> stream;
     HostThread connector; // has the stream and the result to itself until it is joined
     HostWebResult connectResult;
     HostSignal connectEnded;
 
-    std::deque<Message> queue;
-    size_t queuedBytes = 0;
-    bool sentInThisFrame = false;
     ByteQueue unsent;
-
     ByteQueue received;
     bool streamHasEnded = false;
     WebSocketReader reader;

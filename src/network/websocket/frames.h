@@ -16,6 +16,8 @@ enum WebSocketOpcode : int {
     WEBSOCKET_TOO_LONG = -1, // on no wire: the reader's word for a length that it will not wait for
 };
 
+inline constexpr uint8_t NORMAL_CLOSURE[] = {1000 >> 8, 1000 & 0xFF}; // the payload of an ordinary goodbye
+
 struct WebSocketFrame {
     WebSocketOpcode opcode;
     ByteSpan payload; // valid until the reader or its input is used again

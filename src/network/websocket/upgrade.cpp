@@ -1,6 +1,7 @@
 #include "network/websocket/upgrade.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cstdio>
 #include <random>
@@ -38,7 +39,7 @@ std::string HexOf(uint8_t byte, const char* format) {
 // The lines of a request or an answer, up to the blank one.
 struct Head {
     struct Field {
-        std::string_view name, value; // the value with the blank behind the colon
+        std::string_view name, value; // the value with the blanks around it
     };
     std::vector<Field> fields;
     size_t length = 0; // 0 while the blank line has not come
@@ -70,6 +71,15 @@ WebSocketUpgrade WaitForRest(std::string_view received) {
 std::string_view Trimmed(std::string_view text) {
     const size_t first = text.find_first_not_of(" \t");
     return first == NONE ? "" : text.substr(first, text.find_last_not_of(" \t") + 1 - first);
+}
+
+// The names of fields and the words in them count without regard to case.
+bool IsNamed(const Head::Field& field, const char* name) {
+    return UTF8_CompareNoCase(std::string(field.name).c_str(), name) == 0;
+}
+bool HasWord(std::string_view value, std::string_view word) {
+    const auto isSame = [](unsigned char some, unsigned char other) { return std::tolower(some) == other; };
+    return !std::ranges::search(value, word, isSame).empty();
 }
 
 } // namespace
@@ -106,22 +116,17 @@ WebSocketUpgrade WebSocket_ReadRequest(std::string_view received) {
     if (head.length == 0) return WaitForRest(received);
 
     std::optional<std::string_view> key;
-    bool hasUpgrade = false, hasConnection = false;
-    for (auto [name, value] : head.fields) {
-        value.remove_prefix(value.empty() ? 0 : 1);
-        if (name == "Upgrade") {
-            if (!value.starts_with("websocket")) return Refusal("'Upgrade' is not 'websocket'");
-            hasUpgrade = true;
-        } else if (name == "Connection") {
-            if (value.find("Upgrade") == NONE) return Refusal("'Connection' does not contain 'Upgrade'");
-            hasConnection = true;
-        } else if (name == "Sec-WebSocket-Key") {
-            key = value;
-        }
+    std::string upgrade, connection; // each may come in several lines
+    for (const Head::Field& field : head.fields) {
+        if (IsNamed(field, "Upgrade")) (upgrade += ',') += field.value;
+        if (IsNamed(field, "Connection")) (connection += ',') += field.value;
+        if (IsNamed(field, "Sec-WebSocket-Key")) key = Trimmed(field.value);
     }
     if (!key) return Refusal("'Sec-WebSocket-Key' was not sent");
-    if (!hasConnection) return Refusal("'Connection' was not sent");
-    if (!hasUpgrade) return Refusal("'Upgrade' was not sent");
+    if (connection.empty()) return Refusal("'Connection' was not sent");
+    if (!HasWord(connection, "upgrade")) return Refusal("'Connection' does not contain 'Upgrade'");
+    if (upgrade.empty()) return Refusal("'Upgrade' was not sent");
+    if (!HasWord(upgrade, "websocket")) return Refusal("'Upgrade' is not 'websocket'");
     return {.length = head.length,
             .answer = "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
                       "Sec-WebSocket-Accept: " +
@@ -159,9 +164,8 @@ WebSocketUpgrade WebSocket_ReadAnswer(std::string_view received, const std::stri
     const Head head = ReadHead(received);
     if (head.length == 0) return WaitForRest(received);
     const std::string expected = AcceptValueOf(key);
-    for (const auto& [name, value] : head.fields)
-        if (UTF8_CompareNoCase(std::string(name).c_str(), "Sec-WebSocket-Accept") == 0 &&
-            Trimmed(value) == expected)
+    for (const Head::Field& field : head.fields)
+        if (IsNamed(field, "Sec-WebSocket-Accept") && Trimmed(field.value) == expected)
             return {.length = head.length};
     return Refusal("'Sec-WebSocket-Accept' does not fit the key");
 }

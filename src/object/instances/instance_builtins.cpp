@@ -47,7 +47,7 @@ void instance_copy(RValue& result, CInstance* self, CInstance*, int, RValue* arg
     result = RValue::Real(-1);
     const CInstance* original = Caller_AsInstance(self);
     if (!original || !original->IsInARoom() || !CurrentInstances) return;
-    const int32_t id = ++LastInstanceID;
+    const int32_t id = Instance_NewId(original->object_index);
     auto* copy = new CInstance(original->x, original->y, id, original->object_index, true);
     copy->CopyFrom(*original, true);
     copy->id = id;

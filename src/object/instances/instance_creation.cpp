@@ -12,6 +12,16 @@
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 
+int32_t LastManagedInstanceID = 1 << 30; // far from all others, which go on growing
+
+int32_t Instance_NewId(int32_t object) {
+    const CObject* found = Object_Get(object);
+    if (!found || !found->managed || !Run_IsRollbackManaged()) return ++LastInstanceID;
+    while (CInstance_FindById(++LastManagedInstanceID)) {
+    } // a loaded game brings ids along
+    return LastManagedInstanceID;
+}
+
 void Instance_JoinRoom(CInstance* instance, RoomLayer* layer) {
     CurrentInstances->Add(instance);
     Room_AddToLayer(instance, layer);
@@ -27,7 +37,7 @@ bool CanCreate(int32_t object) {
 }
 
 CInstance* Make(int32_t object, float x, float y, float depth, RoomLayer* layer) {
-    auto* instance = new CInstance(x, y, ++LastInstanceID, object, true);
+    auto* instance = new CInstance(x, y, Instance_NewId(object), object, true);
     if (instance->Has(INSTANCE_MANAGED) && ManagedDrawCounter > 0)
         Error_Raise("Unable to create managed object during draw event.");
     instance->depth = depth;

@@ -1,4 +1,5 @@
 // How instances turn into others, and how they end.
+#include "core/check.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
@@ -60,6 +61,10 @@ void CInstance::ChangeObject(int32_t index, bool performEvents) {
 // --- end ---------------------------------------------------------------------------------------------------
 
 void Instance_MarkDestroyed(CInstance* instance) {
+    if (instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED)) {
+        CHECK_RULE(PendingDestroyCount > 0, "every instance that is to go later was counted");
+        --PendingDestroyCount;
+    }
     instance->Set(INSTANCE_DESTROYED);
     DepthChangeList.Remove(instance);
     DeadInstances.AddLast(instance);

@@ -68,8 +68,14 @@ SavedInstance CInstance_ReadSaved(SaveReader& reader) {
     return saved;
 }
 
-CInstance* CInstance_Deserialise(const SavedInstance& saved) {
-    auto* instance = new CInstance(0, 0, saved.id, saved.object, false);
+void CInstance_Choose(SavedInstance& saved, CInstance* running) {
+    const bool goesOn = running && running->object_index == saved.object;
+    saved.instance = goesOn ? running : new CInstance(0, 0, saved.id, saved.object, false);
+}
+
+void CInstance_Deserialise(const SavedInstance& saved) {
+    CInstance* instance = saved.instance;
+    instance->BeginAnew(saved.object);
     instance->instanceFlags = (saved.flags & ~NOT_FROM_SAVE) | (instance->instanceFlags & NOT_FROM_SAVE);
 
     SaveReader reader(saved.fields);
@@ -86,7 +92,6 @@ CInstance* CInstance_Deserialise(const SavedInstance& saved) {
     reader(instance->layer);
     for (const SavedVariable& variable : saved.variables)
         Variable_Restore(*instance, variable);
-    return instance;
 }
 
 // An empty cell would still count as a variable for game code that asks by name. No code runs during a load

@@ -18,6 +18,7 @@ struct SavedInstance {
     int32_t object = 0;
     ByteReader fields; // from the sprite to the layer
     std::vector<SavedVariable> variables;
+    CInstance* instance = nullptr; // that it becomes
 
     // It was saved during the stage in which it ended.
     bool IsDead() const { return flags & (INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP); }
@@ -25,8 +26,11 @@ struct SavedInstance {
 
 void CInstance_Serialise(CInstance& instance, SaveWriter& writer);
 SavedInstance CInstance_ReadSaved(SaveReader& reader);
-// The new instance is in no list and on no layer yet.
-CInstance* CInstance_Deserialise(const SavedInstance& saved);
+// It becomes the running game's instance of its id if that is of the same object: lists, methods and timers
+// may know that one. Null for none: then it becomes a new one.
+void CInstance_Choose(SavedInstance& saved, CInstance* running);
+// The chosen instance is in no list and on no layer yet.
+void CInstance_Deserialise(const SavedInstance& saved);
 
 // Gives an instance, or the global object, a variable of a save.
 void Variable_Restore(WZObjectBase& holder, const SavedVariable& variable);

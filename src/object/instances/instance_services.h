@@ -11,6 +11,11 @@ class RoomLayer;
 
 // --- creation ---
 
+// For a new instance of that object. During a rollback session the managed ones have a counter of their own,
+// which is taken back with the frame: what a frame makes has the same id when it is played again.
+int32_t Instance_NewId(int32_t object);
+extern int32_t LastManagedInstanceID;
+
 // What a new instance brings along, if anything.
 struct InstanceOrigin {
     WZObjectBase* ownerSequence = nullptr; // the sequence instance that makes it

@@ -8,6 +8,7 @@
 #include "core/consoles.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
+#include "script/reports/running_part.h"
 #include "script/variables.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
@@ -161,6 +162,7 @@ void CConfigurableTimeSource::Expire() {
         for (int index = 0; index < given.array->length; ++index)
             values.push_back(&given.array->items[index]);
     ScopedValue result;
+    const RunningPart part("a time source's function");
     Script_CallMethod(GlobalObject, GlobalObject, result, static_cast<int>(values.size()), function,
                       values.data());
 }

@@ -19,8 +19,9 @@ namespace {
 
 using Instances = std::vector<CInstance*>;
 
+// Also those that wait for their end: they still have an event to come.
 bool IsSaved(const CInstance* instance) {
-    return instance->Has(INSTANCE_MANAGED) && !instance->Has(INSTANCE_DEAD);
+    return instance->Has(INSTANCE_MANAGED) && !instance->Has(INSTANCE_DESTROYED);
 }
 
 // The active ones first, in the room's order.
@@ -51,28 +52,17 @@ Instances InOrderOfObjects(const Instances& instances) {
 // What game code has changed and the lists do not show yet.
 void ApplyPendingChanges() { Run_GetFrameFunctions().updateActiveLists(); }
 
-void WriteIds(ByteWriter& out, const Instances& instances) {
-    out.Write(int32_t(instances.size()));
-    for (const CInstance* instance : instances)
-        out.Write(instance->id);
-}
-
-std::vector<int32_t> ReadIds(ByteReader& in) {
-    std::vector<int32_t> ids(in.ReadCount(sizeof(int32_t)));
-    for (int32_t& id : ids)
-        id = in.ReadInt32();
-    return ids;
-}
-
 } // namespace
 
-bool RollbackState_SaveInstances(ByteWriter& records, ByteWriter& ids) {
+bool RollbackState_SaveInstances(ByteWriter& records, SavedRoom& saved) {
     ApplyPendingChanges();
     const Instances instances = Gather(IsSaved);
-    WriteIds(ids, instances);
-    WriteIds(ids, InOrderOfObjects(instances));
+    saved.byObject = InOrderOfObjects(instances);
+    saved.lastManagedId = LastManagedInstanceID;
     records.Write(int32_t(instances.size()));
-    RollbackWriter writer(records);
+    RollbackWriter writer(records, saved.objects);
+    for (CInstance* instance : instances)
+        writer.Announce(*instance);
     for (CInstance* instance : instances)
         writer.WriteInstance(*instance);
     return writer.IsComplete();
@@ -88,13 +78,9 @@ void CancelPendingDestroy(CInstance& instance) {
     instance.destroyFrame = -1;
 }
 
-void DestroyNewcomers(std::vector<int32_t> savedIds) {
-    std::ranges::sort(savedIds);
-    const auto isNewcomer = [&](const CInstance* instance) {
-        if (!instance->Has(INSTANCE_MANAGED) || instance->Has(INSTANCE_DESTROYED)) return false;
-        const bool hadEnded =
-            instance->Has(INSTANCE_DESTROY_PENDING) && instance->destroyFrame <= Rollback.currentFrame;
-        return !hadEnded && !std::ranges::binary_search(savedIds, instance->id);
+void DestroyNewcomers(int32_t lastManagedId) {
+    const auto isNewcomer = [=](const CInstance* instance) {
+        return instance->id > lastManagedId && !instance->Has(INSTANCE_DESTROYED);
     };
     const Instances newcomers = Gather(isNewcomer);
     if (newcomers.empty()) return;
@@ -107,19 +93,10 @@ void DestroyNewcomers(std::vector<int32_t> savedIds) {
         Instance_MarkDestroyed(instance);
 }
 
-SavedPlace Restore(RollbackReader& reader, CInstance& instance) {
-    CancelPendingDestroy(instance);
-    DeadInstances.Remove(&instance);
-    return reader.ReadInstance(instance, false);
-}
-
-SavedPlace RollbackState_ResurrectInstance(RollbackReader& reader, CRoom& room, int32_t id) {
+void RollbackState_ResurrectInstance(CRoom& room, CInstance& instance) {
     DebugConsole.Output("Error: trying to resurrect an instance which has been deleted\n");
-    auto* instance = new CInstance(0, 0, id, InternalObjectIndex, false);
-    const SavedPlace place = reader.ReadInstance(*instance, true);
-    if (instance->object) Object_AddInstance(instance->object, instance);
-    room.Add(instance);
-    return place;
+    instance.Set(INSTANCE_DEACTIVATED | INSTANCE_IN_DEACTIVATED_LIST, false);
+    room.Add(&instance);
 }
 
 // --- where they stand --------------------------------------------------------------------------------------
@@ -167,11 +144,9 @@ void RestoreRoomOrder(CRoom& room, const std::vector<SavedPlace>& places) {
     }
 }
 
-void RestoreObjectOrder(const std::vector<int32_t>& ids) {
-    const Instances present = InOrderOfObjects(Gather(IsSaved));
-    if (std::ranges::equal(present, ids, {}, &CInstance::id)) return;
-    for (int32_t id : ids) {
-        CInstance* instance = CInstance_FindById(id);
+void RestoreObjectOrder(const Instances& byObject) {
+    if (InOrderOfObjects(Gather(IsSaved)) == byObject) return;
+    for (CInstance* instance : byObject) {
         Object_RemoveInstance(instance);
         if (instance->object) Object_AddInstance(instance->object, instance);
     }
@@ -182,6 +157,10 @@ void RestorePlaces(CRoom& room, const std::vector<SavedPlace>& places) {
         CInstance& instance = *place.instance;
         place.IsDeactivated() ? instance.Deactivate() : instance.Activate();
         place.IsOnLayer() ? PutOnLayer(room, instance, place.layer) : Layer_RemoveInstance(room, instance);
+        if (!instance.IsAlive()) { // its shape is what it was, and whoever wakes it finds it so
+            CollisionTree_Remove(&instance);
+            continue;
+        }
         instance.SetSolid(instance.Has(INSTANCE_SOLID)); // which may take it out of the collision tree
         instance.MarkCollisionDirty();
     }
@@ -192,41 +171,47 @@ void RestorePlaces(CRoom& room, const std::vector<SavedPlace>& places) {
 
 } // namespace
 
-bool RollbackState_LoadInstances(ByteReader& records, ByteReader ids) try {
+bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved) try {
     CRoom* room = Room_Current();
     if (!room) return false;
-    const std::vector<int32_t> savedIds = ReadIds(ids);
-    DestroyNewcomers(savedIds);
+    Instances instances(records.ReadCount(sizeof(int32_t)));
+    for (int32_t index = 0; index < std::ssize(instances); ++index)
+        instances[index] = static_cast<CInstance*>(&saved.objects[index]);
+    DestroyNewcomers(saved.lastManagedId);
     ApplyPendingChanges();
 
-    records.Skip(sizeof(int32_t)); // their number once more
-    RollbackReader reader(records);
+    RollbackReader reader(records, saved.objects, int32_t(instances.size()));
     std::vector<SavedPlace> places;
-    for (int32_t id : savedIds) {
-        CInstance* instance = CInstance_FindById(id);
-        places.push_back(instance && room->Holds(instance)
-                             ? Restore(reader, *instance)
-                             : RollbackState_ResurrectInstance(reader, *room, id));
+    for (CInstance* instance : instances) {
+        if (!room->Holds(instance)) RollbackState_ResurrectInstance(*room, *instance);
+        CancelPendingDestroy(*instance);
+        DeadInstances.Remove(instance);
+        places.push_back(reader.ReadInstance(int32_t(places.size())));
+        PendingDestroyCount += instance->Has(INSTANCE_DESTROY_PENDING);
     }
+    saved.objects.RestoreArrayOwners();
     RestorePlaces(*room, places);
-    RestoreObjectOrder(ReadIds(ids));
-    reader.ResolveInstanceRefs();
+    RestoreObjectOrder(saved.byObject);
     room->RemoveDeadInstances(false);
+    LastManagedInstanceID = saved.lastManagedId;
     return true;
 } catch (const DamagedData& damage) {
     DebugConsole.Output("%s\n", damage.what());
     return false;
 }
 
-bool RollbackState_ReadInstances(ByteReader& records, std::vector<CInstance*>& instances) try {
-    RollbackReader reader(records);
-    for (int32_t left = records.ReadCount(sizeof(int32_t)); left > 0; --left) {
-        auto* instance = new CInstance(0, 0, 0, InternalObjectIndex, false);
-        const SavedPlace place = reader.ReadInstance(*instance, true);
-        instance->sortedDepth = place.sortedDepth;
-        instance->layer = place.layer;
-        instance->instanceFlags = place.flags;
-        instances.push_back(instance);
+bool RollbackState_ReadInstances(ByteReader& records, SavedObjects& objects,
+                                 std::vector<CInstance*>& instances) try {
+    const int32_t count = records.ReadCount(sizeof(int32_t));
+    for (int32_t index = 0; index < count; ++index)
+        objects.Add(*new CInstance(0, 0, 0, InternalObjectIndex, false));
+    RollbackReader reader(records, objects, count);
+    for (int32_t index = 0; index < count; ++index) {
+        const SavedPlace place = reader.ReadInstance(index);
+        place.instance->sortedDepth = place.sortedDepth;
+        place.instance->layer = place.layer;
+        place.instance->instanceFlags = place.flags;
+        instances.push_back(place.instance);
     }
     return true;
 } catch (const DamagedData&) {

@@ -8,17 +8,23 @@
 #include "core/byte_reader.h"
 #include "core/byte_writer.h"
 #include "object/instance.h"
+#include "rollback/state/saved_objects.h"
 
-// `ids` gets what tells instances apart. Ids are not taken back with a frame, so they stay out of the
-// records, which are compared. First their number and the ids of the records, then the same for the order in
-// which they stand in their objects' lists.
-bool RollbackState_SaveInstances(ByteWriter& records, ByteWriter& ids);
+// What a saved frame knows besides its bytes.
+struct SavedRoom {
+    SavedObjects objects;             // the instances of the records come first
+    std::vector<CInstance*> byObject; // in the order in which they stand in their objects' lists
+    int32_t lastManagedId = 0;        // all that have come since have greater ones
+};
+
+bool RollbackState_SaveInstances(ByteWriter& records, SavedRoom& saved);
 // Those that were made since are destroyed, with only their Clean Up event; those that have ended since come
 // back. The current frame must be the saved one already.
-bool RollbackState_LoadInstances(ByteReader& records, ByteReader ids);
-// For reports: instances outside any room, which the collector frees after the step. False, with those that
-// could be read, when there are more.
-bool RollbackState_ReadInstances(ByteReader& records, std::vector<CInstance*>& instances);
+bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved);
+// For reports: instances outside any room, which last as long as `objects`, an empty table. False, with those
+// that could be read, when there are more.
+bool RollbackState_ReadInstances(ByteReader& records, SavedObjects& objects,
+                                 std::vector<CInstance*>& instances);
 
 // Before each frame. The shape of the collision tree and the layers that depths have made depend on all that
 // has happened, taken back or not, and game code can tell. Afterwards they depend on the state alone.

@@ -27,6 +27,11 @@ RValue SelfOf(const WZObjectBase& method) {
     return instance ? RValue::Real(instance->id) : self;
 }
 
+string FunctionOf(const WZObjectBase& method) {
+    const char* name = static_cast<const CScriptRef&>(method).functionName;
+    return name ? name : "function";
+}
+
 class StateDiff {
   public:
     void CompareInstances(int listIndex, const CInstance& base, const CInstance& rollback);
@@ -66,6 +71,7 @@ void StateDiff::CompareInstances(int listIndex, const CInstance& base, const CIn
     const auto compare = [&](const char* name, auto field) { Differ(name, base.*field, rollback.*field); };
     compare("m_Instflags", &CInstance::instanceFlags);
     compare("i_objectindex", &CInstance::object_index);
+    compare("id", &CInstance::id);
     InstanceRecord_VisitFields(compare);
     Differ<int>("persistent", base.Has(INSTANCE_PERSISTENT), rollback.Has(INSTANCE_PERSISTENT));
     for (int alarm = 0; alarm < ALARM_COUNT; ++alarm)
@@ -133,6 +139,10 @@ void StateDiff::CompareValues(const string& name, const RValue& base, const RVal
         return CompareArrays(name, base.array, sameKind ? rollback.array : nullptr);
     case VALUE_OBJECT:
         return CompareObjects(name, base.object, sameKind ? rollback.object : nullptr);
+    case VALUE_UNSET:
+    case VALUE_UNDEFINED:
+    case VALUE_NULL:
+        return;
     default:
         Error_Raise("Type unknown\n");
     }
@@ -156,7 +166,15 @@ void StateDiff::CompareObjects(const string& name, const WZObjectBase* base, con
     }
     if (!IsNewPair(base, rollback) || Differ<int>(name + " kind", base->objectKind, rollback->objectKind))
         return;
-    if (base->objectKind == OBJECT_METHOD) CompareValues(name, SelfOf(*base), SelfOf(*rollback));
+    if (base->objectKind == OBJECT_INSTANCE) { // what it holds is compared where it has its record
+        Differ(name, static_cast<const CInstance*>(base)->id, static_cast<const CInstance*>(rollback)->id);
+        return;
+    }
+    if (base->objectKind == OBJECT_METHOD) {
+        const string first = FunctionOf(*base), second = FunctionOf(*rollback);
+        if (first != second) Report(name, first, second);
+        CompareValues(name, SelfOf(*base), SelfOf(*rollback));
+    }
     if (base->Variables() && rollback->Variables())
         CompareVarMaps(name + ".varMap", *base->Variables(), *rollback->Variables());
     else if (base->Variables() || rollback->Variables())
@@ -164,9 +182,9 @@ void StateDiff::CompareObjects(const string& name, const WZObjectBase* base, con
                             name.c_str(), Address(base->Variables()), Address(rollback->Variables()));
 }
 
-std::vector<CInstance*> ReadInstances(ByteReader& state, const char* which) {
+std::vector<CInstance*> ReadInstances(ByteReader& state, SavedObjects& objects, const char* which) {
     std::vector<CInstance*> instances;
-    if (!RollbackState_ReadInstances(state, instances))
+    if (!RollbackState_ReadInstances(state, objects, instances))
         DebugConsole.Output("Couldn't deserialize %s instances\n", which);
     return instances;
 }
@@ -181,8 +199,9 @@ void StateDiff_Compare(StateBlock base, StateBlock rollback) {
         DebugConsole.Output("Diff in current frame: base: %llu rollback: %llu\n", baseFrame, rollbackFrame);
         DebugConsole.Output("Diff in state len: base: %zu rollback: %zu\n", base.size(), rollback.size());
     }
-    const std::vector<CInstance*> first = ReadInstances(baseState, "orig");
-    const std::vector<CInstance*> second = ReadInstances(rollbackState, "rollback");
+    SavedObjects baseObjects, rollbackObjects;
+    const std::vector<CInstance*> first = ReadInstances(baseState, baseObjects, "orig");
+    const std::vector<CInstance*> second = ReadInstances(rollbackState, rollbackObjects, "rollback");
     if (first.size() != second.size()) {
         DebugConsole.Output("Diff in number of instances: %zu != %zu\n", first.size(), second.size());
     } else {

@@ -2,8 +2,10 @@
 // they cannot drift apart. States never leave the process; their checksums are compared, so the same game
 // must always give the same bytes, whatever was played and taken back before.
 //
-// A record: flags, object, the fields, persistent, the alarms, whether there is a motion state and its
-// fields, layer, mouse-over, frame count, and the variables: their number, then each id and value.
+// A record: flags, object, id, the fields, persistent, the alarms, whether there is a motion state and its
+// fields, layer, mouse-over, frame count, the frame of its end, and the variables: their number and ids, then
+// the attributes and the value of each. The script objects that values hold have indices, in the order in
+// which they are first met. The instances of the records come before all others.
 #pragma once
 
 #include <cstdint>
@@ -61,14 +63,13 @@ template<class Visit> void InstanceRecord_VisitMotion(Visit visit) {
     visit("pPath->i_timelinespeed", &InstanceMotionState::timeline_speed);
 }
 
-// What stands before an array, a struct or a method. Those that several variables share are written once.
+// How a value refers to an object.
 enum ReferenceKind : uint8_t {
-    REFERENCE_NEW = 0,     // its index and its contents follow
+    REFERENCE_NEW = 0,     // its kind and its contents follow
     REFERENCE_KNOWN = 1,   // its index follows
-    REFERENCE_SELF = 2,    // the instance of the record, which values name by id instead
-    REFERENCE_MISSING = 3, // a value without its array, which comes back as an empty one
+    REFERENCE_FOREIGN = 2, // a new one that the managed instances only know: its kind and instance id follow
+    REFERENCE_NONE = 3,
 };
-constexpr int32_t OWN_INSTANCE_ID = -1; // an instance that refers to itself
 
 // Values lie inside each other as deep as the game likes. False, and a runtime error, before the stack ends.
 bool RollbackState_CanGoDeeper();

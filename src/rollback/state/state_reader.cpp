@@ -1,14 +1,14 @@
 #include "rollback/state/state_reader.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "object/objects.h"
 #include "rollback/state/state_format.h"
 #include "script/errors.h"
-#include "script/methods.h"
 #include "value/collector/collector.h"
-#include "value/ref_array.h"
 
 namespace {
 
@@ -20,26 +20,17 @@ template<class Field> void Read(ByteReader& in, Field& field) {
     std::memcpy(&field, in.ReadBytes(sizeof field), sizeof field);
 }
 
-// The cell holds nothing yet.
-void Store(RValue& cell, WZObjectBase& container, WZObjectBase* object) {
-    if (object && object->objectKind == OBJECT_ARRAY) {
-        cell.array = static_cast<RefDynamicArrayOfRValue*>(object);
-        cell.array->AddRef();
-    } else {
-        cell.object = object;
-    }
-    GC_WriteBarrier(&container, object);
-}
-
 } // namespace
 
 // --- instances ---------------------------------------------------------------------------------------------
 
-SavedPlace RollbackReader::ReadInstance(CInstance& instance, bool create) {
-    current = &instance;
+SavedPlace RollbackReader::ReadInstance(int32_t index) {
+    auto& instance = static_cast<CInstance&>(objects[index]);
     const uint32_t flags = in.ReadUInt32();
     const int32_t object = in.ReadInt32();
-    if (create) instance.SetObject(object, false);
+    instance.id = in.ReadInt32();
+    if (instance.object_index != object || !instance.object)
+        instance.SetObject(object, instance.IsInARoom() && !instance.Has(INSTANCE_IN_DEACTIVATED_LIST));
     instance.SetSpriteIndex(ByteReader(in).ReadInt32()); // the first of the fields; a skeleton goes with it
     instance.instanceFlags = (flags & ~MEMBERSHIP) | (instance.instanceFlags & MEMBERSHIP);
 
@@ -50,6 +41,7 @@ SavedPlace RollbackReader::ReadInstance(CInstance& instance, bool create) {
     Read(in, place.layer);
     Read(in, instance.m_nMouseOver);
     Read(in, instance.knownFrameCount);
+    Read(in, instance.destroyFrame);
     ReadVariables(instance);
     return place;
 }
@@ -68,118 +60,114 @@ void RollbackReader::ReadMotion(CInstance& instance) {
     instance.SetPathPositionPrevious(motion.path_positionprevious);
 }
 
-void RollbackReader::ResolveInstanceRefs() {
-    for (const auto& [to, id, object] : std::exchange(pending, {})) {
-        Store(to.cell, to.container, CInstance_FindById(id));
-        if (!to.cell.object)
-            Error_Raise("Couldn't find instance %d of object %d (%s) referenced in rollback data", id, object,
-                        Object_GetName(object));
-    }
-}
-
-// --- values ------------------------------------------------------------------------------------------------
+// --- what they hold ----------------------------------------------------------------------------------------
 
 namespace {
 
 constexpr size_t SMALLEST_VALUE = sizeof(uint32_t);
 
+// For reports, which look at nothing but its contents.
+WZObjectBase* MakeStandIn(ObjectKind kind, int32_t instanceId) {
+    if (kind == OBJECT_INSTANCE) return new CInstance(0, 0, instanceId, InternalObjectIndex, false);
+    if (kind == OBJECT_METHOD) return CScriptRef::Create();
+    if (kind != OBJECT_ARRAY) return WZObjectBase_Alloc(0, VALUE_UNSET, kind, false);
+    RefDynamicArrayOfRValue* array = RefDynamicArrayOfRValue_Create();
+    array->Release(); // its first holder is the cell that it is stored in
+    return array;
+}
+
 } // namespace
 
+// Only these variables are left afterwards, in the order in which they came: game code can ask for their
+// names.
+void RollbackReader::KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids) {
+    const auto isThere = [&](int32_t id) { return holder.FindVar(id) != nullptr; };
+    const int32_t present = holder.Variables() ? holder.Variables()->Count() : 0;
+    if (present == std::ssize(ids) && std::ranges::all_of(ids, isThere)) return;
+    std::vector<std::pair<uint32_t, int32_t>> places;
+    for (const int32_t id : ids) {
+        uint32_t place = 0;
+        places.emplace_back(holder.variables.FindAgain(id, place) ? place : UINT32_MAX, id);
+    }
+    std::ranges::sort(places);
+    holder.variables.Clear(nullptr);
+    for (const auto& [place, id] : places)
+        holder.AddVar(id, VariableNaming::inCode) = RValue::Unset();
+}
+
 void RollbackReader::ReadVariables(WZObjectBase& holder) {
-    for (int32_t left = in.ReadCount(sizeof(int32_t) + SMALLEST_VALUE); left > 0; --left) {
-        RValue& cell = holder.GetSlot(in.ReadInt32());
-        const uint32_t attributes = cell.kind == VALUE_UNSET ? PROPERTY_NORMAL : cell.flags & PROPERTY_NORMAL;
-        RValue_Release(cell);
+    std::vector<int32_t> ids(in.ReadCount(sizeof(int32_t) + sizeof(uint8_t) + SMALLEST_VALUE));
+    for (int32_t& id : ids)
+        id = in.ReadInt32();
+    KeepVariables(holder, ids);
+    for (const int32_t id : ids) {
+        RValue& cell = *holder.FindVar(id);
+        const uint32_t attributes = in.ReadUInt8();
+        ReadValue(cell, holder);
         cell.flags = attributes;
-        ReadValue({cell, holder, holder});
     }
 }
 
-void RollbackReader::ReadValue(const Destination& to) {
-    to.cell.kind = in.ReadUInt32();
-    switch (RValue_GetKind(to.cell)) {
+void RollbackReader::ReadValue(RValue& cell, WZObjectBase& container) {
+    RValue value = {{.int64 = 0}, 0, in.ReadUInt32()};
+    switch (RValue_GetKind(value)) {
     case VALUE_REAL:
     case VALUE_BOOL:
     case VALUE_PTR:
     case VALUE_INT64:
-        return Read(in, to.cell.int64);
+        value.int64 = in.ReadInt64();
+        break;
     case VALUE_INT32:
-        return Read(in, to.cell.int32);
-    case VALUE_STRING:
-        to.cell.string = RefString_Create(in.ReadText());
-        return;
+        value.int32 = in.ReadInt32();
+        break;
+    case VALUE_STRING: {
+        const char* text = in.ReadText();
+        if (cell.kind == value.kind && std::strcmp(RValue_GetText(cell), text) == 0) return;
+        value.string = RefString_Create(text);
+        break;
+    }
     case VALUE_ARRAY:
-        return ReadArray(to);
     case VALUE_OBJECT:
-        return ReadObject(to);
-    default:
-        Error_Raise("Invalid RValue in deserialisation");
+        value.object = ReadReference();
+        if (cell.kind == value.kind && cell.object == value.object) return;
+        if (RValue_GetKind(value) == VALUE_ARRAY && value.array) value.array->AddRef();
+        GC_WriteBarrier(&container, value.object);
+        break;
     }
+    RValue_Free(cell);
+    cell = value;
 }
 
-void RollbackReader::ReadArray(const Destination& to) {
-    if (!ReadReference(to, OBJECT_ARRAY)) return;
-    RefDynamicArrayOfRValue& array = *to.cell.array;
-    if (!array.SetLength(in.ReadCount(SMALLEST_VALUE))) in.Fail("no memory for an array");
-    for (RValue& item : std::span(array.items, array.length))
-        ReadValue({item, array, to.holder});
+WZObjectBase* RollbackReader::ReadReference() {
+    const uint8_t reference = in.ReadUInt8();
+    if (reference == REFERENCE_NONE) return nullptr;
+    if (reference == REFERENCE_KNOWN) {
+        const int32_t index = in.ReadInt32();
+        if (index < 0 || index >= next) in.Fail("a reference leads to no object");
+        return &objects[index];
+    }
+    const auto kind = static_cast<ObjectKind>(in.ReadInt16());
+    const int32_t instanceId = reference == REFERENCE_FOREIGN ? in.ReadInt32() : 0;
+    const int32_t index = next++;
+    if (index == objects.Count()) objects.Add(*MakeStandIn(kind, instanceId));
+    if (reference == REFERENCE_NEW) ReadContents(objects[index]);
+    return &objects[index];
 }
 
-void RollbackReader::ReadObject(const Destination& to) {
-    if (in.ReadBool32()) return; // it held none
-    const int32_t kind = in.ReadInt32();
-    if (kind != OBJECT_INSTANCE) {
-        if (ReadReference(to, kind)) ReadVariables(*to.cell.object);
+void RollbackReader::ReadContents(WZObjectBase& object) {
+    if (!RollbackState_CanGoDeeper()) in.Fail("values are nested too deeply");
+    if (object.objectKind == OBJECT_ARRAY) {
+        auto& array = static_cast<RefDynamicArrayOfRValue&>(object);
+        if (!array.SetLength(in.ReadCount(SMALLEST_VALUE))) in.Fail("no memory for an array");
+        for (RValue& item : std::span(array.items, array.length))
+            ReadValue(item, array);
         return;
     }
-    const int32_t id = in.ReadInt32(), object = in.ReadInt32();
-    Store(to.cell, to.container, id == OWN_INSTANCE_ID ? current : CInstance_FindById(id));
-    if (!to.cell.object) pending.push_back({to, id, object});
-}
-
-bool RollbackReader::ReadReference(const Destination& to, int32_t kind) {
-    switch (const int marker = in.ReadUInt8()) {
-    case REFERENCE_NEW:
-        if (in.ReadUInt32() != objects.size()) in.Fail("a reference is out of turn");
-        objects.push_back(CreateObject(kind, to.holder));
-        Store(to.cell, to.container, objects.back());
-        return true;
-    case REFERENCE_KNOWN:
-        if (const uint32_t index = in.ReadUInt32(); index < objects.size())
-            Store(to.cell, to.container, objects[index]);
-        else
-            Error_Raise("RefID %d has no object (malformed input?)", int(index));
-        return false;
-    case REFERENCE_SELF:
-        Store(to.cell, to.container, current);
-        return false;
-    case REFERENCE_MISSING:
-        Store(to.cell, to.container, CreateObject(kind, to.holder));
-        return true;
-    default:
-        Error_Raise("Invalid ReferenceKind %d (malformed input?)", marker);
-        return false;
+    if (object.objectKind == OBJECT_METHOD) {
+        auto& method = static_cast<CScriptRef&>(object);
+        method.functionName = reinterpret_cast<const char*>(in.ReadInt64());
+        ReadValue(method.boundSelf, method);
+        ReadValue(method.scope, method);
     }
-}
-
-WZObjectBase* RollbackReader::CreateObject(int32_t kind, WZObjectBase& holder) {
-    if (!RollbackState_CanGoDeeper()) in.Fail("values are nested too deeply");
-    RValue value;
-    switch (kind) {
-    case OBJECT_ARRAY:
-        value.array = RefDynamicArrayOfRValue_Create();
-        value.array->Release(); // its first holder is the cell that it is stored in
-        return value.array;
-    case OBJECT_STRUCT:
-        Struct_NewValue(value);
-        Struct_InitAsObject(value);
-        value.object->className = "___struct___";
-        return value.object;
-    case OBJECT_METHOD:
-        if (!Method_Bind(value, &holder, in.ReadInt32())) in.Fail("a method has no function");
-        return value.object;
-    default:
-        Error_Raise("No idea how to create OBJECT_KIND=%d", kind);
-        in.Fail("an object is of a kind that cannot be made");
-    }
+    ReadVariables(object);
 }

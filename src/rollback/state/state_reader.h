@@ -1,12 +1,13 @@
-// Reads the records of state_format.h back into instances. It gives them their values, with new arrays,
-// structs and methods; the lists and layers that they stand in are left to the caller, who is told where each
-// one stood. One reader serves one saved frame. What cannot be read leaves as DamagedData.
+// Reads the records of state_format.h back into instances. It gives them and the objects that they refer to
+// what they held; the lists and layers that the instances stand in are left to the caller, who is told where
+// each one stood. One reader serves one saved frame. What cannot be read leaves as DamagedData.
 #pragma once
 
-#include <vector>
+#include <span>
 
 #include "core/byte_reader.h"
 #include "object/instance.h"
+#include "rollback/state/saved_objects.h"
 
 struct SavedPlace {
     CInstance* instance;
@@ -20,36 +21,23 @@ struct SavedPlace {
 
 class RollbackReader {
   public:
-    explicit RollbackReader(ByteReader& in) : in(in) {}
+    // `objects`: the frame's table. Where it holds nothing but new instances for the records, the reader adds
+    // new objects for the rest.
+    RollbackReader(ByteReader& in, SavedObjects& objects, int32_t instanceCount)
+        : in(in), objects(objects), next(instanceCount) {}
 
-    // With `create` the instance is a new one, which takes the saved object but joins none of its lists.
-    // Variables that the record does not hold stay as they are.
-    SavedPlace ReadInstance(CInstance& instance, bool create);
-    void ResolveInstanceRefs(); // to those that were not back yet when they were named
+    SavedPlace ReadInstance(int32_t index);
 
   private:
-    // Where a value goes.
-    struct Destination {
-        RValue& cell;
-        WZObjectBase& container; // whose cell it is
-        WZObjectBase& holder;    // of the variable that it is part of: methods are bound to that
-    };
-    struct PendingInstance {
-        Destination destination;
-        int32_t id, object;
-    };
-
     void ReadFields(CInstance& instance);
     void ReadMotion(CInstance& instance);
+    void KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids);
     void ReadVariables(WZObjectBase& holder);
-    void ReadValue(const Destination& to);
-    void ReadArray(const Destination& to);
-    void ReadObject(const Destination& to);
-    bool ReadReference(const Destination& to, int32_t kind); // true: its contents follow
-    WZObjectBase* CreateObject(int32_t kind, WZObjectBase& holder);
+    void ReadValue(RValue& cell, WZObjectBase& container);
+    WZObjectBase* ReadReference();
+    void ReadContents(WZObjectBase& object);
 
     ByteReader& in;
-    CInstance* current = nullptr;
-    std::vector<WZObjectBase*> objects; // by their indices
-    std::vector<PendingInstance> pending;
+    SavedObjects& objects;
+    int32_t next; // index of an object that has not been met
 };

@@ -8,7 +8,7 @@
 #include "room/layers/layers.h"
 #include "room/live_room.h"
 #include "script/errors.h"
-#include "script/methods.h"
+#include "script/variables.h"
 #include "value/ref_array.h"
 
 bool RollbackState_CanGoDeeper() {
@@ -29,9 +29,8 @@ int32_t LayerIdOf(const CInstance& instance) {
 } // namespace
 
 void RollbackWriter::WriteInstance(CInstance& instance) {
-    current = &instance;
     if (instance.Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(&instance, false);
-    out.Write(instance.instanceFlags, instance.object_index);
+    out.Write(instance.instanceFlags, instance.object_index, instance.id);
     InstanceRecord_VisitFields([&](const char*, auto field) { out.Write(instance.*field); });
     out.Write(int32_t(instance.Has(INSTANCE_PERSISTENT)));
     for (int32_t alarm : instance.alarm)
@@ -39,11 +38,11 @@ void RollbackWriter::WriteInstance(CInstance& instance) {
     const InstanceMotionState* motion = instance.motionState.get();
     out.Write(int32_t(motion != nullptr));
     if (motion) InstanceRecord_VisitMotion([&](const char*, auto field) { out.Write(motion->*field); });
-    out.Write(LayerIdOf(instance), instance.m_nMouseOver, instance.knownFrameCount);
+    out.Write(LayerIdOf(instance), instance.m_nMouseOver, instance.knownFrameCount, instance.destroyFrame);
     WriteVariables(instance);
 }
 
-// By their ids: the order of a map depends on the order in which it was filled, which a load changes.
+// By their ids: the order of a map depends on the order in which it was filled.
 void RollbackWriter::WriteVariables(const WZObjectBase& holder) {
     const size_t first = variables.size();
     if (holder.Variables())
@@ -53,9 +52,12 @@ void RollbackWriter::WriteVariables(const WZObjectBase& holder) {
     std::ranges::sort(std::span(variables).subspan(first), {}, &VariableMap::Entry::key);
 
     out.Write(int32_t(end - first));
-    for (size_t index = first; index < end; ++index) {
+    for (size_t index = first; index < end; ++index)
         out.Write(variables[index].key);
-        WriteValue(*variables[index].value);
+    for (size_t index = first; index < end; ++index) {
+        const RValue& value = *variables[index].value;
+        out.Write(uint8_t(value.flags & PROPERTY_NORMAL));
+        WriteValue(value);
     }
     variables.resize(first);
 }
@@ -63,6 +65,10 @@ void RollbackWriter::WriteVariables(const WZObjectBase& holder) {
 void RollbackWriter::WriteValue(const RValue& value) {
     out.Write(value.kind);
     switch (RValue_GetKind(value)) {
+    case VALUE_UNSET:
+    case VALUE_UNDEFINED:
+    case VALUE_NULL:
+        return;
     case VALUE_REAL:
     case VALUE_BOOL:
     case VALUE_PTR:
@@ -73,50 +79,62 @@ void RollbackWriter::WriteValue(const RValue& value) {
     case VALUE_STRING:
         return out.WriteText(RValue_GetText(value));
     case VALUE_ARRAY:
-        return WriteArray(value.array);
     case VALUE_OBJECT:
-        return WriteObject(value.object);
+        return WriteReference(value.object);
     default:
         Error_Raise("Can't serialize RValue with kind=%d (%s)", int(value.kind), RValue_KindName(value));
     }
 }
 
-void RollbackWriter::WriteArray(const RefDynamicArrayOfRValue* array) {
-    if (!array) return out.Write(uint8_t(REFERENCE_MISSING), int32_t(0));
-    if (!WriteReference(*array)) return;
-    out.Write(array->length);
-    for (const RValue& item : std::span(array->items, array->length))
-        WriteValue(item);
-}
+namespace {
 
-void RollbackWriter::WriteObject(const WZObjectBase* object) {
-    out.Write(int32_t(object == nullptr));
-    if (!object) return;
-    out.Write(int32_t(object->objectKind));
-    if (object->objectKind == OBJECT_INSTANCE) {
-        const auto* instance = static_cast<const CInstance*>(object);
-        return out.Write(instance == current ? OWN_INSTANCE_ID : instance->id, instance->object_index);
-    }
-    if (!WriteReference(*object)) return;
-    if (object->objectKind == OBJECT_METHOD) out.Write(FunctionIdOf(*static_cast<const CScriptRef*>(object)));
-    WriteVariables(*object);
-}
-
-bool RollbackWriter::WriteReference(const WZObjectBase& object) {
-    const auto address = reinterpret_cast<uintptr_t>(&object);
-    if (const auto* known = indices.Find(address)) {
-        out.Write(uint8_t(REFERENCE_KNOWN), known->value);
+// What the engine made, and what hangs on globals alone, is no part of the managed instances.
+bool IsForeign(const WZObjectBase& object) {
+    switch (object.objectKind) {
+    case OBJECT_ARRAY:
+    case OBJECT_METHOD:
         return false;
+    case OBJECT_STRUCT:
+        return object.flags & OBJECT_ROOTED || &object == GlobalObject;
+    default:
+        return true;
+    }
+}
+
+} // namespace
+
+void RollbackWriter::WriteReference(WZObjectBase* object) {
+    if (!object) return out.Write(uint8_t(REFERENCE_NONE));
+    if (const auto* known = indices.Find(reinterpret_cast<uintptr_t>(object)))
+        return out.Write(uint8_t(REFERENCE_KNOWN), known->value);
+    Enter(*object);
+    const bool isForeign = IsForeign(*object);
+    out.Write(uint8_t(isForeign ? REFERENCE_FOREIGN : REFERENCE_NEW), int16_t(object->objectKind));
+    if (isForeign) {
+        const CInstance* instance = Object_AsInstance(object);
+        return out.Write(instance ? instance->id : 0);
     }
     complete = complete && RollbackState_CanGoDeeper();
-    out.Write(uint8_t(REFERENCE_NEW), indices.Count());
-    indices.Insert(address, indices.Count());
-    return complete;
+    if (complete) WriteContents(*object);
 }
 
-int32_t RollbackWriter::FunctionIdOf(const CScriptRef& method) {
-    if (!method.script) return Method_GetFunctionId(&method);
-    const auto [entry, isNew] = functionIds.try_emplace(method.script);
-    if (isNew) entry->second = Method_GetFunctionId(&method);
-    return entry->second;
+void RollbackWriter::Enter(WZObjectBase& object) {
+    indices.Insert(reinterpret_cast<uintptr_t>(&object), objects.Add(object));
+}
+
+void RollbackWriter::WriteContents(const WZObjectBase& object) {
+    if (object.objectKind == OBJECT_ARRAY) {
+        const auto& array = static_cast<const RefDynamicArrayOfRValue&>(object);
+        out.Write(array.length);
+        for (const RValue& item : std::span(array.items, array.length))
+            WriteValue(item);
+        return;
+    }
+    if (object.objectKind == OBJECT_METHOD) {
+        const auto& method = static_cast<const CScriptRef&>(object);
+        out.Write(reinterpret_cast<intptr_t>(method.functionName)); // lasts as long as the function
+        WriteValue(method.boundSelf);
+        WriteValue(method.scope);
+    }
+    WriteVariables(object);
 }

@@ -1,34 +1,34 @@
-// Turns instances into the records of state_format.h. One writer serves one saved frame: it remembers the
-// arrays and structs that it has written, so that what instances share is shared again after a load.
+// Turns instances into the records of state_format.h. One writer serves one saved frame, and notes each
+// object that it meets in that frame's table.
 #pragma once
 
-#include <unordered_map>
 #include <vector>
 
 #include "core/byte_writer.h"
 #include "core/containers/robin_hood_map.h"
 #include "object/instance.h"
+#include "rollback/state/saved_objects.h"
 
 class RollbackWriter {
   public:
-    explicit RollbackWriter(ByteWriter& out) : out(out) {}
+    RollbackWriter(ByteWriter& out, SavedObjects& objects) : out(out), objects(objects) {}
 
+    // Those that get a record, in the order of the records, before the first of them is written.
+    void Announce(CInstance& instance) { Enter(instance); }
     // A value of a kind that cannot be saved is a runtime error.
     void WriteInstance(CInstance& instance);
     bool IsComplete() const { return complete; }
 
   private:
+    void Enter(WZObjectBase& object);
     void WriteVariables(const WZObjectBase& holder);
     void WriteValue(const RValue& value);
-    void WriteArray(const RefDynamicArrayOfRValue* array);
-    void WriteObject(const WZObjectBase* object);
-    bool WriteReference(const WZObjectBase& object); // true: its contents are to follow
-    int32_t FunctionIdOf(const CScriptRef& method);
+    void WriteReference(WZObjectBase* object);
+    void WriteContents(const WZObjectBase& object);
 
     ByteWriter& out;
-    const CInstance* current = nullptr;
-    CRobinHoodMap<uint64_t, int32_t> indices; // by address, as a number: its hash scatters neighbours better
-    std::unordered_map<const CScript*, int32_t> functionIds; // finding one means a search of all scripts
-    std::vector<VariableMap::Entry> variables;               // of the objects that are being written
+    SavedObjects& objects;
+    CRobinHoodMap<uint64_t, int32_t> indices;  // by address, as a number: its hash scatters neighbours better
+    std::vector<VariableMap::Entry> variables; // of the objects that are being written
     bool complete = true;
 };

@@ -161,8 +161,8 @@ void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
         if (!instance) continue;
         FetchAhead(element->next);
         if (instance->Has(INSTANCE_DEACTIVATED)) return; // so are all that follow
-        if (Instance_IsDrawable(*instance) && !instance->Has(INSTANCE_SEQUENCE_CREATED))
-            Instance_Draw(instance);
+        const bool isDrawnBySequence = instance->Has(INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE);
+        if (Instance_IsDrawable(*instance) && !isDrawnBySequence) Instance_Draw(instance);
     }
 }
 

@@ -5,7 +5,6 @@
 
 class RecordFile;
 
-void Layer_SetIDFloor(int32_t loadedID); // new layers get higher ids than those of the data file
 int32_t Layer_TakeElementID();
 
 void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> layer); // after all layers of the same depth

@@ -1,5 +1,6 @@
 #include "room/layers/layer_saves.h"
 
+#include "graphics/shaders/shaders.h"
 #include "room/layers/layer_links.h"
 #include "value/conversions.h"
 
@@ -48,8 +49,9 @@ template<class Stream> void StreamElement(Stream& stream, LayerTileElement& tile
            reserved, tile.blend, tile.alpha, tile.left, tile.top);
 }
 
-// What the entry leaves out. Game code finds elements again by their names, as their ids change.
+// What the entry leaves out.
 template<class Stream> void StreamArrangement(Stream& stream, LayerElement& element) {
+    stream.Added(element.id);
     if (auto* holder = Element_As<LayerInstanceElement>(&element)) {
         stream(holder->instanceID);
     } else if (auto* sprite = Element_As<LayerSpriteElement>(&element)) {
@@ -121,6 +123,7 @@ SavedLayer Layer_ReadFromSave(CRoom& room, SaveReader& reader) {
     layer->SetEndScript(RValue::Real(reader.ReadInt32()));
     layer->effect.Set(RValue::Int32(reader.ReadInt32()));
     reader(layer->shader);
+    if (!Shader_Exists(layer->shader)) layer->shader = -1; // the game has lost it since
 
     SavedLayer saved{layer.get()};
     Layer_Link(room, std::move(layer));
@@ -148,7 +151,9 @@ void Layer_ReadArrangement(CRoom& room, SavedLayer& saved, SaveReader& reader) {
     for (int32_t left = reader.ReadCount(NUMBER); left > 0; --left) {
         std::unique_ptr<LayerElement> element = TakeNext(saved, reader);
         StreamArrangement(reader, *element);
-        element->id = Layer_TakeElementID();
+        if (!reader.hasAdditions) element->id = Layer_TakeElementID();
+        if (element->id < 0 || element->id > HIGHEST_SAVED_ID || Layer_FindElement(&room, element->id))
+            reader.Fail("no element can have this number");
         Layer_InsertElement(room, *saved.layer, std::move(element), true);
     }
     for (const auto& [type, waiting] : saved.elementsByType)

@@ -20,7 +20,7 @@ void Layer_WriteToSave(RoomLayer& layer, SaveWriter& writer);
 SavedLayer Layer_ReadFromSave(CRoom& room, SaveReader& reader);
 
 void Layer_WriteArrangement(RoomLayer& layer, SaveWriter& writer);
-// The elements get new ids. Those of instances stay unbound until the room starts.
+// The elements of instances stay unbound until the room starts.
 void Layer_ReadArrangement(CRoom& room, SavedLayer& saved, SaveReader& reader);
 
 // Ids that come from a save must leave room for those that follow them.

@@ -20,13 +20,17 @@ namespace {
 
 int32_t LastLayerID = 0;
 int32_t HighestLoadedLayerID = 0;
-int32_t NextElementID = 0;
+int32_t LastElementID = -1;
 
 } // namespace
 
-int32_t Layer_TakeID() { return LastLayerID = std::max(LastLayerID, HighestLoadedLayerID) + 1; }
-void Layer_SetIDFloor(int32_t loadedID) { HighestLoadedLayerID = std::max(HighestLoadedLayerID, loadedID); }
-int32_t Layer_TakeElementID() { return NextElementID++; }
+int32_t Layer_LastID() { return std::max(LastLayerID, HighestLoadedLayerID); }
+int32_t Layer_TakeID() { return LastLayerID = Layer_LastID() + 1; }
+void Layer_SetIDFloor(int32_t layerID) { HighestLoadedLayerID = std::max(HighestLoadedLayerID, layerID); }
+
+int32_t Layer_LastElementID() { return LastElementID; }
+int32_t Layer_TakeElementID() { return ++LastElementID; }
+void Layer_SetElementIDFloor(int32_t elementID) { LastElementID = std::max(LastElementID, elementID); }
 
 // --- layers ------------------------------------------------------------------------------------------------
 

@@ -184,6 +184,11 @@ class RoomLayer : public EngineObject {
 
 // No id is ever used twice. Copies keep the ids of what they are copies of.
 int32_t Layer_TakeID();
+int32_t Layer_LastID();
+int32_t Layer_LastElementID();
+// New ones get higher ids than these, which were loaded.
+void Layer_SetIDFloor(int32_t layerID);
+void Layer_SetElementIDFloor(int32_t elementID);
 
 // After all layers of the same depth.
 RoomLayer* Layer_Create(CRoom& room, int32_t depth, std::string_view name);

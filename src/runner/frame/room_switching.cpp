@@ -44,12 +44,6 @@ void Settle(CRoom& room, bool throughCurrentFrame = false) {
     room.RemoveDeadInstances(throughCurrentFrame);
 }
 
-void TellEverybody(CRoom& room, int event) {
-    PerformEventAll(EVENT_OTHER, event);
-    if (event == OTHER_ROOM_START) FX_CallRoomEvent("room_start");
-    Settle(room);
-}
-
 } // namespace
 
 // --- leaving a room ----------------------------------------------------------------------------------------
@@ -60,7 +54,8 @@ namespace {
 void RunLastEvents(CRoom& room, bool gameEnds) {
     const int request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
     FX_CallRoomEvent("room_end");
-    TellEverybody(room, OTHER_ROOM_END);
+    PerformEventAll(EVENT_OTHER, OTHER_ROOM_END);
+    Settle(room);
     if (gameEnds) {
         PerformEventAll(EVENT_OTHER, OTHER_GAME_END);
         room.CleanUpPersistentInstances();
@@ -230,15 +225,28 @@ void RunCode(CCode* code, CInstance* self) {
     Code_RunChecked(self, self, code, result);
 }
 
+constexpr int CREATION_STEPS = 4;
+
+void RunCreationStep(CInstance* instance, int step) {
+    switch (step) {
+    case 0:
+        return PerformEvent(instance, instance, instance->object_index, EVENT_PRE_CREATE, 0);
+    case 1:
+        return RunCode(instance->preCreationCode, instance);
+    case 2:
+        return PerformEvent(instance, instance, instance->object_index, EVENT_CREATE, 0);
+    default:
+        return RunCode(instance->creationCode, instance);
+    }
+}
+
 // One after the other, in the order of the room's design.
-void RunCreationEvents(CRoom& room) {
-    for (int32_t id : std::exchange(room.createdIds, {})) {
-        CInstance* instance = CInstance_FindById(id);
-        if (!instance || instance->Has(INSTANCE_DEAD)) continue;
-        PerformEvent(instance, instance, instance->object_index, EVENT_PRE_CREATE, 0);
-        RunCode(instance->preCreationCode, instance);
-        PerformEvent(instance, instance, instance->object_index, EVENT_CREATE, 0);
-        RunCode(instance->creationCode, instance);
+void RunCreationEvents(RoomBeginning& beginning) {
+    for (; beginning.position < std::ssize(beginning.created); ++beginning.position, beginning.step = 0) {
+        CInstance* instance = CInstance_FindById(beginning.created[beginning.position]);
+        if (!instance || (beginning.step == 0 && instance->Has(INSTANCE_DEAD))) continue;
+        while (beginning.step < CREATION_STEPS)
+            RunCreationStep(instance, beginning.step++);
         instance->Set(INSTANCE_CREATE_RAN);
     }
 }
@@ -254,7 +262,50 @@ void RunRoomCode(const CRoom& room) {
     EngineInstance_End(self);
 }
 
+// Everybody hears of it in turn.
+void Announce(CRoom& room, int event) {
+    int32_t& next = room.beginning.next;
+    CInstance* instance = next == 0 ? room.active.First() : CInstance_FindById(next);
+    if (next == 0 && RoomChangeRequest != ROOM_CHANGE_NONE) instance = nullptr;
+    while (instance) {
+        CInstance* following = RoomInstanceList::Next(instance);
+        next = following ? following->id : RoomBeginning::NOBODY;
+        if (instance->IsAlive()) PerformEvent(instance, instance, instance->object_index, EVENT_OTHER, event);
+        instance = following;
+    }
+    next = 0;
+}
+
 } // namespace
+
+void FinishBeginning() {
+    CRoom* room = Room_Current();
+    if (!room) return;
+    struct Finisher { // also when an error has ended it
+        ~Finisher() { beginning = {}; }
+        RoomBeginning& beginning;
+    } finisher{room->beginning};
+    int32_t& stage = room->beginning.stage;
+    if (stage == ROOM_CREATION) {
+        RunCreationEvents(room->beginning);
+        Settle(*room);
+        stage = room->beginning.startsGame ? ROOM_GAME_START : ROOM_CODE;
+    }
+    if (stage == ROOM_GAME_START) {
+        Announce(*room, OTHER_GAME_START);
+        Settle(*room);
+        stage = ROOM_CODE;
+    }
+    if (stage == ROOM_CODE) {
+        stage = ROOM_START;
+        RunRoomCode(*room);
+    }
+    if (stage == ROOM_START) {
+        Announce(*room, OTHER_ROOM_START);
+        FX_CallRoomEvent("room_start");
+        Settle(*room);
+    }
+}
 
 void GotoRoom(int32_t index, bool gameStarts) {
     RoomChangeRequest = ROOM_CHANGE_NONE;
@@ -279,11 +330,10 @@ void GotoRoom(int32_t index, bool gameStarts) {
     GR_SizeWindowForRoom();
     UnpackPersistentInstances(room);
     CatchUp(room, !isNew);
-    if (isNew) RunCreationEvents(room);
-    Settle(room);
-    if (gameStarts) TellEverybody(room, OTHER_GAME_START);
-    if (isNew) RunRoomCode(room);
-    TellEverybody(room, OTHER_ROOM_START);
+    if (!isNew) Settle(room);
+    room.beginning.stage = isNew ? ROOM_CREATION : ROOM_START;
+    room.beginning.startsGame = gameStarts;
+    FinishBeginning();
 }
 
 // --- the game ----------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "room/room_saves.h"
+#include "runner/frame/room_switching.h"
 #include "runner/loading/game_header.h"
 #include "runner/saves/saved_variables.h"
 
@@ -20,6 +21,14 @@ constexpr size_t NUMBER = 4;
 
 void ReadVersion(SaveReader& reader) {
     if (reader.ReadInt32() != SAVE_VERSION) reader.Fail("it is of another version");
+}
+
+// Where the number of names stands in the first saves.
+constexpr int32_t WITH_ADDITIONS = -1;
+
+void ReadLayout(SaveReader& reader) {
+    reader.hasAdditions = reader.At(reader.Position()).ReadInt32() == WITH_ADDITIONS;
+    if (reader.hasAdditions) reader.Skip(NUMBER);
 }
 
 // --- the header --------------------------------------------------------------------------------------------
@@ -68,7 +77,8 @@ void GameSave_ReadHeader(SaveReader& reader, SavedHeader& header) {
 void RestoreHeader(SavedHeader& header) {
     Header.gameId = header.gameId;
     CurrentRoomIndex = header.room;
-    RoomChangeRequest = header.request;
+    // A game that was ending or about to start again goes on: whoever loads it wants to play.
+    RoomChangeRequest = Room_Exists(header.request) ? header.request : int32_t(ROOM_CHANGE_NONE);
     Game = std::move(header.game);
     DrawEventsEnabled = header.drawEvents;
 }
@@ -77,6 +87,7 @@ void RestoreHeader(SavedHeader& header) {
 
 struct SavedRooms {
     int32_t slotCount = 0, lastInstanceID = 0, lastTileID = 0;
+    int32_t lastLayerID = 0, lastElementID = 0;
     std::vector<SavedRoom> rooms;
 };
 
@@ -97,15 +108,27 @@ void GameSave_ReadRooms(SaveReader& reader, SavedRooms& saved) {
         if (reader.ReadBool32()) saved.rooms.push_back(CRoom_Deserialise(reader, index));
 }
 
-void RestoreRooms(SavedRooms& saved, const SavedVariables& variables) {
+void WriteArrangement(SaveWriter& writer) {
+    writer.Added(Layer_LastID(), Layer_LastElementID());
+    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
+        if (room) Room_WriteArrangement(*room, writer);
+}
+
+void ReadArrangement(SaveReader& reader, SavedRooms& saved) {
+    reader.Added(saved.lastLayerID, saved.lastElementID);
+    if (std::max(saved.lastLayerID, saved.lastElementID) > HIGHEST_SAVED_ID) reader.Fail("no ids are left");
+    for (SavedRoom& room : saved.rooms)
+        Room_ReadArrangement(room, reader);
+}
+
+void RestoreRooms(SavedRooms& saved) {
     LastInstanceID = saved.lastInstanceID;
     LastTileID = saved.lastTileID;
+    Layer_SetIDFloor(saved.lastLayerID);
+    Layer_SetElementIDFloor(saved.lastElementID);
     LiveRoomSlots.resize(saved.slotCount);
-    for (SavedRoom& room : saved.rooms) {
-        for (SavedInstance& instance : room.instances)
-            variables.Translate(instance.variables);
+    for (SavedRoom& room : saved.rooms)
         Room_Restore(room);
-    }
     ParticleSystem_AttachToRoom();
     if (Room_Current()) GR_SizeWindowForRoom();
 }
@@ -118,6 +141,7 @@ struct SavedGame {
     ByteReader cameras;
     SavedRooms rooms;
     VirtualKeyTable virtualKeys;
+    SavedReferences references;
 };
 
 void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
@@ -127,29 +151,53 @@ void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
                 if (!saved.variables.Knows(variable.id)) reader.Fail("a variable has no name");
 }
 
-bool Read(SaveReader reader, SavedGame& saved) {
+void Read(SaveReader reader, SavedGame& saved) {
     GameSave_ReadHeader(reader, saved.header);
-    if (!GameSave_ReadGlobals(reader, saved.variables)) return false;
+    GameSave_ReadGlobals(reader, saved.variables);
     saved.cameras = reader;
     CCameraManager trial;
     trial.Deserialize(reader);
     GameSave_ReadRooms(reader, saved.rooms);
     saved.virtualKeys = VirtualKeys_Load(reader);
+    ReadLayout(reader);
     GameSave_ReadNames(reader, saved.variables);
     CheckVariableIDs(saved, reader);
-    for (SavedRoom& room : saved.rooms.rooms)
-        Room_ReadArrangement(room, reader);
-    return true;
+    ReadArrangement(reader, saved.rooms);
+    saved.references.Read(reader);
+}
+
+void ChooseInstances(std::vector<SavedRoom>& rooms, std::unordered_map<int32_t, CInstance*> running) {
+    for (SavedRoom& room : rooms)
+        for (SavedInstance& instance : room.instances)
+            if (!instance.IsDead()) CInstance_Choose(instance, std::exchange(running[instance.id], nullptr));
+}
+
+void RestoreVariables(SavedVariables& variables, std::vector<SavedRoom>& rooms, SavedReferences& references) {
+    for (const SavedRoom& room : rooms)
+        references.AddInstances(room.instances);
+    for (SavedRoom& room : rooms) {
+        references.AddInstances(room.instances);
+        for (SavedInstance& instance : room.instances) {
+            if (!instance.instance) continue;
+            variables.Translate(instance.variables);
+            for (SavedVariable& variable : instance.variables)
+                references.Resolve(variable.value, instance.instance->FindVar(variable.id));
+        }
+    }
+    for (const SavedRoom& room : rooms)
+        if (room.index == CurrentRoomIndex) references.AddInstances(room.instances);
+    GameSave_RestoreGlobals(variables, references);
 }
 
 void Restore(SavedGame& saved) {
     ParticleSystem_LeaveLayers();
-    Room_DiscardLive();
+    std::unordered_map<int32_t, CInstance*> running = Room_DiscardLive();
     RestoreHeader(saved.header);
-    GameSave_RestoreGlobals(saved.variables);
+    ChooseInstances(saved.rooms.rooms, std::move(running));
+    RestoreVariables(saved.variables, saved.rooms.rooms, saved.references);
     SaveReader cameras(saved.cameras);
     Cameras.Deserialize(cameras);
-    RestoreRooms(saved.rooms, saved.variables);
+    RestoreRooms(saved.rooms);
     VirtualKeys = saved.virtualKeys;
 }
 
@@ -161,19 +209,21 @@ void GameSave_Write(SaveWriter& writer) {
     Cameras.Serialize(writer);
     WriteRooms(writer);
     VirtualKeys_Save(writer);
+    writer(WITH_ADDITIONS);
     GameSave_WriteNames(writer);
-    for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
-        if (room) Room_WriteArrangement(*room, writer);
+    WriteArrangement(writer);
+    SavedReferences::Write(writer);
 }
 
 bool GameSave_Load(std::span<const uint8_t> bytes) {
     SavedGame saved;
     try {
-        if (!Read(SaveReader({bytes, "saved game"}), saved)) return false;
+        Read(SaveReader({bytes, "saved game"}), saved);
     } catch (const DamagedData& damage) {
         DebugConsole.Output("WARNING: Game load failed, %s\n", damage.what());
         return false;
     }
     Restore(saved);
+    FinishBeginning();
     return true;
 }

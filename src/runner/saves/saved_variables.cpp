@@ -4,7 +4,7 @@
 #include <set>
 
 #include "room/live_room.h"
-#include "script/errors.h"
+#include "script/scripts.h"
 #include "script/variable_names.h"
 #include "script/variables.h"
 
@@ -29,10 +29,11 @@ bool IsEnginesOwn(const RValue& cell) {
            (cell.object == ObjectContainer || RValue_GetMethod(cell));
 }
 
-// A save tells no more of a struct or a function than that there was one. The game's functions are globals
-// too, so what is there stays.
-bool StaysAsItIs(const RValue& cell, const RValue& saved) {
-    return IsEnginesOwn(cell) || (cell.kind == VALUE_OBJECT && saved.kind == VALUE_OBJECT);
+// Of a struct or a function that the save has lost. The game's functions are globals too: one that has not
+// run yet in this run is made when it is first called, as long as nothing stands in its place.
+bool StaysAsItIs(const RValue* cell, int32_t id) {
+    if (cell && cell->kind != VALUE_UNSET) return cell->kind == VALUE_OBJECT;
+    return Script_FindByName(Code_Variable_GetName(id)) != -1;
 }
 
 } // namespace
@@ -55,18 +56,14 @@ void GameSave_WriteGlobals(SaveWriter& writer) {
         writer(mark != 0);
 }
 
-bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
+void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
     const int32_t count = reader.ReadInt32();
-    if (count != Code_Variable_CountDeclared()) {
-        Error_Raise("Save game format has changed");
-        return false;
-    }
+    if (count != Code_Variable_CountDeclared()) reader.Fail("it is of a game with other variables");
     for (int32_t slot = 0; slot < count; ++slot)
         saved.globals.push_back({FIRST_NAMED_VARIABLE + slot, reader.Value()});
     saved.marks.resize(reader.ReadCount(NUMBER));
     for (uint8_t& mark : saved.marks)
         mark = reader.ReadInt32() > 0;
-    return true;
 }
 
 void GameSave_WriteNames(SaveWriter& writer) {
@@ -93,7 +90,7 @@ void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved) {
     }
 }
 
-void GameSave_RestoreGlobals(SavedVariables& saved) {
+void GameSave_RestoreGlobals(SavedVariables& saved, const SavedReferences& references) {
     saved.Translate(saved.globals);
     std::set<int32_t> newcomers; // that the game has made since
     NoteUndeclared(*GlobalObject, newcomers);
@@ -102,9 +99,11 @@ void GameSave_RestoreGlobals(SavedVariables& saved) {
     for (int32_t id : newcomers)
         saved.globals.push_back({id, ScopedValue::Owning(RValue::Unset())});
 
-    for (const SavedVariable& global : saved.globals) {
+    for (SavedVariable& global : saved.globals) {
         const RValue* cell = GlobalObject->FindVar(global.id);
-        if (!cell || !StaysAsItIs(*cell, global.value)) Variable_Restore(*GlobalObject, global);
+        const bool isLost = !references.Resolve(global.value, cell);
+        if (cell && IsEnginesOwn(*cell)) continue;
+        if (!isLost || !StaysAsItIs(cell, global.id)) Variable_Restore(*GlobalObject, global);
     }
     saved.marks.resize(GLOBAL_MARK_COUNT);
     std::ranges::copy(saved.marks, GlobalVariableMarks);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "object/instances/instance_saves.h"
+#include "runner/saves/saved_references.h"
 
 struct SavedVariables {
     std::vector<SavedVariable> globals;
@@ -19,9 +20,8 @@ struct SavedVariables {
 };
 
 void GameSave_WriteGlobals(SaveWriter& writer);
-// False after a runtime error: the save is of a game with other variables.
-bool GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
+void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved);
 void GameSave_WriteNames(SaveWriter& writer);
 void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved);
 
-void GameSave_RestoreGlobals(SavedVariables& saved);
+void GameSave_RestoreGlobals(SavedVariables& saved, const SavedReferences& references);

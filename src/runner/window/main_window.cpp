@@ -13,6 +13,7 @@
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/input_state.h"
+#include "network/buffer_requests.h"
 #include "runner/frame/frame_loop.h"
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
@@ -113,9 +114,11 @@ void KeepNewSize(HostSize size) {
 // Also tells of sizes that the engine itself has chosen.
 void TakeSize(const HostEvent& event) {
     const bool isNews = event.size != GameDisplay.windowSize && event.size.width > 0 && event.size.height > 0;
-    const bool isWindowed = !GameDisplay.fullscreenWanted && !GameDisplay.fullscreenActive;
-    if (!event.sizing && isNews && isWindowed && !GameDisplay.resizing && GameDisplay.resetCountdown == 0)
+    if (event.sizing || !isNews || GameDisplay.resizing || GameDisplay.resetCountdown != 0) return;
+    if (!GameDisplay.fullscreenWanted && !GameDisplay.fullscreenActive)
         KeepNewSize(event.size);
+    else if (GameDisplay.fullscreenWanted && GameDisplay.fullscreenActive)
+        GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED; // the screen has another resolution now
 }
 
 void ChangeActivity(const HostEvent& event) {
@@ -127,7 +130,7 @@ void ChangeActivity(const HostEvent& event) {
     if (!GameDisplay.fullscreenWanted) return;
     if (active)
         Host_RestoreWindow(GameDisplay.window);
-    else
+    else if (event.otherProgram) // behind a dialog of ours the game stays in sight
         Host_MinimiseWindow(GameDisplay.window);
     if (active && !GameDisplay.fullscreenActive) {
         DebugConsole.Output("Trying to reset display as we're not in fullscreen\n");
@@ -215,6 +218,7 @@ void Runner_BringToFront() {
 void Runner_ShowMessage(const char* text) {
     if (!Host_CanShowDialogs()) return DebugConsole.Output("%s\n", text);
     const std::string& caption = Window_GetCaption();
+    BufferAsync_WriteSaves(); // a request to end the program cannot wait for the player
     Host_ShowMessage({.caption = caption.empty() ? "Zorvane" : caption, .text = text});
 }
 

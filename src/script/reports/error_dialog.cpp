@@ -25,7 +25,11 @@ HostMessage Compose(const ErrorFormRecord& record) {
     message.text = record.text.empty() ? " " : record.text;
     std::erase(message.text, '\r');
     message.buttons = {"Abort", "Copy", "Clear"};
-    if (record.allowIgnore) message.buttons.insert(message.buttons.begin() + 1, "Ignore");
+    message.escape = 0;
+    if (record.allowIgnore) {
+        message.buttons.insert(message.buttons.begin() + 1, "Ignore");
+        message.escape = 1;
+    }
     return message;
 }
 
@@ -40,7 +44,7 @@ bool ErrorDialog_Show(ErrorFormRecord& record) {
         const int button = Host_ShowMessage(message);
         const std::string choice = button >= 0 ? message.buttons[button] : "Ignore";
         if (choice == "Copy") {
-            if (!record.text.empty()) Host_SetClipboardText(record.text);
+            if (!record.text.empty()) Host_KeepClipboardText(record.text);
         } else if (choice == "Clear") {
             record.text.clear();
         } else {

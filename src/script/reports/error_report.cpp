@@ -3,6 +3,8 @@
 #include <cctype>
 #include <cstdlib>
 #include <cstring>
+#include <exception>
+#include <utility>
 
 #include "core/consoles.h"
 #include "host/os/process.h"
@@ -45,8 +47,8 @@ std::string ReportHead(const RunningEvent& event, int action, const std::string&
                std::to_string(event.number) + "\nof time line " + event.subject + ":\n\n\n" + message;
     default:
         return "ERROR in\naction number " + std::to_string(action) + "\nof " +
-               Event_GetName(event.type, event.number) + "\nfor object " + event.subject + ":\n\n\n" +
-               message;
+               (event.part.empty() ? Event_GetName(event.type, event.number) : event.part) +
+               (event.subject.empty() ? "" : "\nfor object " + event.subject) + ":\n\n\n" + message;
     }
 }
 
@@ -54,7 +56,7 @@ std::string ReportHead(const RunningEvent& event, int action, const std::string&
 struct ErrorPlace {
     std::string script = "unknown";
     int line = -1;
-    std::string text; // the last line of the report, empty for compiled code
+    std::string text; // the end of the report, empty for compiled code
 };
 
 ErrorPlace PlaceOfInterpretedCode(const RunningCode& running) {
@@ -67,6 +69,8 @@ ErrorPlace PlaceOfInterpretedCode(const RunningCode& running) {
             " at " + name + " (line " + std::to_string(running.line) + ") - " + running.lineText + "\n";
     else
         place.text = "at " + name + "\n";
+    for (const std::string& caller : running.callers)
+        place.text += " called from " + caller + "\n";
     return place;
 }
 
@@ -95,6 +99,16 @@ void Error_ReportFatal(const char* message) {
     WZZVLException_Create(exception, text.c_str(), report.c_str(), place.script.c_str(), place.line,
                           Frame_Texts());
     throw WZZVLException(exception);
+}
+
+void Error_SaveFiles() {
+    static bool begun = false;
+    if (std::exchange(begun, true)) return;
+    try {
+        Runner_SaveFiles();
+    } catch (const std::exception& failure) { // memory has run out
+        DebugConsole.Output("%s\n", failure.what());
+    }
 }
 
 void Error_Show(const char* text, bool abort) {

@@ -5,6 +5,7 @@
 
 #include "host/os/process.h"
 #include "script/errors.h"
+#include "script/reports/error_report.h"
 
 namespace {
 
@@ -29,5 +30,6 @@ void Error_RaiseOutOfMemory(const char* message) {
 void Error_EndOutOfMemory(const char* message) {
     std::fputs(message, stdout);
     std::fflush(stdout);
+    Error_SaveFiles();
     Host_Exit(1);
 }

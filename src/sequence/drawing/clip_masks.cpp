@@ -10,48 +10,49 @@ namespace {
 int ClipDepth = 0; // clips that are being drawn
 
 struct StencilPass {
-    GpuCompare compare;
-    int reference;
-    GpuStencilAction action;
+    GpuCompare compare = GpuCompare::always;
+    int reference = 0;
+    GpuStencilAction action = GpuStencilAction::keep;
     int readMask = 0xFF, writeMask = 0xFF;
 };
 
 // What clip masks change.
-constexpr std::array MASK_STATES{RS_STENCIL_REFERENCE, RS_STENCIL_TEST,    RS_STENCIL_COMPARE,
-                                 RS_STENCIL_PASS,      RS_COLOUR_MASK,     RS_DEPTH_WRITE,
-                                 RS_ALPHA_TEST,        RS_ALPHA_REFERENCE, RS_ALPHA_COMPARE};
+constexpr std::array MASK_STATES{RS_STENCIL_TEST,    RS_STENCIL_COMPARE,   RS_STENCIL_REFERENCE,
+                                 RS_STENCIL_PASS,    RS_STENCIL_READ_MASK, RS_STENCIL_WRITE_MASK,
+                                 RS_COLOUR_MASK,     RS_DEPTH_WRITE,       RS_ALPHA_TEST,
+                                 RS_ALPHA_REFERENCE, RS_ALPHA_COMPARE};
 using MaskStates = std::array<int32_t, MASK_STATES.size()>;
 
-MaskStates Draw_SaveMaskState() {
+MaskStates SaveMaskStates() {
     MaskStates values;
     for (size_t place = 0; place < values.size(); ++place)
         values[place] = RenderStates.GetRenderState(MASK_STATES[place]);
     return values;
 }
 
+StencilPass CurrentPass() {
+    if (!RenderStates.GetRenderState(RS_STENCIL_TEST)) return {};
+    return {GpuCompare(RenderStates.GetRenderState(RS_STENCIL_COMPARE)),
+            RenderStates.GetRenderState(RS_STENCIL_REFERENCE),
+            GpuStencilAction(RenderStates.GetRenderState(RS_STENCIL_PASS)),
+            RenderStates.GetRenderState(RS_STENCIL_READ_MASK),
+            RenderStates.GetRenderState(RS_STENCIL_WRITE_MASK)};
+}
+
 // The render states around one clip, and the passes that set out from them.
 class ClipMaskState {
   public:
-    ClipMaskState()
-        : saved(Draw_SaveMaskState()), surrounding{GpuCompare(saved[2]), saved[0], GpuStencilAction(saved[3]),
-                                                   RenderStates.GetRenderState(RS_STENCIL_READ_MASK),
-                                                   RenderStates.GetRenderState(RS_STENCIL_WRITE_MASK)} {
-        ++ClipDepth;
-    }
+    ClipMaskState() { ++ClipDepth; }
     ~ClipMaskState() {
         --ClipDepth;
-        BeginSeen(surrounding);
-        RenderStates.SetRenderState(RS_STENCIL_TEST, saved[1]);
+        Restore();
     }
     ClipMaskState(const ClipMaskState&) = delete;
     ClipMaskState& operator=(const ClipMaskState&) = delete;
 
-    const StencilPass& Surrounding() const { return surrounding; }
-
     // Draws what would have been drawn without the clip.
     void BeginSeen(const StencilPass& pass) const {
-        for (size_t place = 0; place < saved.size(); ++place)
-            RenderStates.SetRenderState(MASK_STATES[place], saved[place]);
+        Restore();
         RenderStates.SetRenderState(RS_STENCIL_TEST, true);
         RenderStates.SetRenderState(RS_STENCIL_COMPARE, int(pass.compare));
         RenderStates.SetRenderState(RS_STENCIL_REFERENCE, pass.reference);
@@ -70,40 +71,32 @@ class ClipMaskState {
         RenderStates.SetRenderState(RS_ALPHA_COMPARE, int(GpuCompare::greater));
     }
 
+    const StencilPass surrounding = CurrentPass();
+
   private:
-    const MaskStates saved;
-    const StencilPass surrounding;
+    void Restore() const {
+        for (size_t place = 0; place < saved.size(); ++place)
+            RenderStates.SetRenderState(MASK_STATES[place], saved[place]);
+    }
+
+    const MaskStates saved = SaveMaskStates();
 };
-
-struct ClipPasses {
-    StencilPass mark, subject, clear;
-};
-
-constexpr ClipPasses OUTERMOST{{GpuCompare::greater, 1, GpuStencilAction::replace},
-                               {GpuCompare::lessOrEqual, 1, GpuStencilAction::increment},
-                               {GpuCompare::equal, 1, GpuStencilAction::zero}};
-
-// The outermost subject counts the stencil up wherever it draws, so no number can stand for a clip within it.
-// Each takes one of the high bits, sets it only where the surrounding pass would draw, and lets its subject
-// do to the other bits what that pass does.
-ClipPasses NestedPasses(const StencilPass& around, int bit) {
-    return {{around.compare, around.reference | bit, GpuStencilAction::replace, around.readMask & ~bit, bit},
-            {GpuCompare::equal, around.reference | bit, around.action, bit, around.writeMask & ~bit},
-            {GpuCompare::equal, bit, GpuStencilAction::zero, bit, bit}};
-}
 
 } // namespace
 
+// Each clip takes one bit of the stencil, the outermost the highest. The mask sets it only where the
+// surrounding pass would draw, the subject does to the other bits what that pass does, and at the end the bit
+// is clear again everywhere, for the next clip beside this one.
 void ClipMask_Draw(const std::function<void()>& drawMask, const std::function<void()>& drawSubject) {
-    constexpr int DEEPEST = 5; // the remaining bits are the outermost clip's
-    if (ClipDepth > DEEPEST) return drawSubject();
-    const int depth = ClipDepth;
+    const int bit = 0x80 >> ClipDepth;
+    if (bit == 0) return drawSubject();
     const ClipMaskState state;
-    const ClipPasses passes = depth == 0 ? OUTERMOST : NestedPasses(state.Surrounding(), 0x100 >> depth);
-    state.BeginUnseen(passes.mark);
+    const StencilPass& around = state.surrounding;
+    const int marked = around.reference | bit;
+    state.BeginUnseen({around.compare, marked, GpuStencilAction::replace, around.readMask & ~bit, bit});
     drawMask();
-    state.BeginSeen(passes.subject);
+    state.BeginSeen({GpuCompare::equal, marked, around.action, bit, around.writeMask & ~bit});
     drawSubject();
-    state.BeginUnseen(passes.clear);
+    state.BeginUnseen({GpuCompare::equal, bit, GpuStencilAction::zero, bit, bit});
     drawMask();
 }

@@ -1,6 +1,6 @@
 // Cuts a subject to the shape of a mask, with the stencil buffer: the mask is drawn unseen, then the subject
 // where it was, then the mask again to take its marks away. Clips may lie within the mask or the subject of
-// others; each leaves the render states as it found them.
+// others, or beside them: each leaves the stencil and the render states as it found them.
 #pragma once
 
 #include <functional>

@@ -12,6 +12,7 @@
 #include "sequence/drawing/clip_masks.h"
 #include "sequence/playback/nested_keys.h"
 #include "sequence/playback/sequence_instances.h"
+#include "sequence/playback/track_evaluation.h"
 #include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_drawing.h"
 #include "text/text_drawing.h"
@@ -30,10 +31,9 @@ struct Shown {
 
 // Frames of the sprite in one frame of the sequence.
 float FrameRateOf(const CSprite& sprite, const CSequence& outer) {
-    if (sprite.sequence) return Sequence_GetSpriteRate(*sprite.sequence, outer);
+    if (sprite.sequence) return Sequence_GetNestedRate(*sprite.sequence, outer);
     if (sprite.playbackSpeed == 0) return 1;
-    return sprite.playbackSpeedType == SPEED_PER_SECOND ? Sequence_InFramesOf(outer, sprite.playbackSpeed)
-                                                        : sprite.playbackSpeed;
+    return Sequence_InFramesOf(outer, sprite.playbackSpeed, sprite.playbackSpeedType == SPEED_PER_SECOND);
 }
 
 float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode& node,
@@ -108,24 +108,46 @@ void DrawFramedText(const char* text, const TextFrame& frame) {
 
 // --- the walk ----------------------------------------------------------------------------------------------
 
+// Gives the tracks of a list their nodes, in their order.
+class NodeWalk {
+  public:
+    NodeWalk(const TrackList& tracks, const TrackEvalNode* first) : tracks(tracks), next(first) {}
+
+    // Null for a track that waits for its first evaluation. But when the head has jumped into another nested
+    // sequence since the last one, its tracks make do with the nodes of the other.
+    const TrackEvalNode* Take(const CSequenceBaseTrack& track) {
+        const TrackEvalNode* node = next;
+        while (node && node->track != &track)
+            node = node->nextSibling;
+        if (!node && next && std::ranges::find(tracks, next->track) == tracks.end()) node = next;
+        if (node) next = node->nextSibling;
+        return node;
+    }
+
+  private:
+    const TrackList& tracks;
+    const TrackEvalNode* next;
+};
+
 class SequencePainter {
   public:
-    SequencePainter(CSequenceInstance& instance, const RoomLayer& layer, const LayerSequenceElement& element)
-        : instance(instance), layerX(layer.x), layerY(layer.y), blend(element.blend), alpha(element.alpha) {}
+    SequencePainter(CSequenceInstance& instance, const LayerSequenceElement& element)
+        : instance(instance), blend(element.blend), alpha(element.alpha) {}
     ~SequencePainter() { UseMatrix(worldBefore); }
     SequencePainter(const SequencePainter&) = delete;
     SequencePainter& operator=(const SequencePainter&) = delete;
 
-    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* node,
+    void DrawTracks(const Shown& shown, const TrackList& tracks, const TrackEvalNode* first,
                     const Matrix& world) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
-        for (size_t place = 0; place < tracks.size() && node; ++place) {
+        NodeWalk nodes(tracks, first);
+        for (size_t place = 0; place < tracks.size(); ++place) {
             CSequenceBaseTrack& track = *tracks[place];
             if (!track.TakesNode()) continue;
+            const TrackEvalNode* node = nodes.Take(track);
             const bool isPartOfClip =
                 track.type == TRACK_CLIP_MASK_MASK || track.type == TRACK_CLIP_MASK_SUBJECT;
-            if (track.IsVisible() && !isPartOfClip) DrawTrack(shown, track, *node, world);
-            node = node->nextSibling;
+            if (node && track.IsVisible() && !isPartOfClip) DrawTrack(shown, track, *node, world);
         }
     }
 
@@ -173,9 +195,8 @@ class SequencePainter {
         float frame = ChooseFrame(*sprite, shown, node, key);
         // A skeleton that no instance plays is asked for a time, in seconds.
         if (sprite->skeleton && Skeleton_FrameRate(sprite) > 0) frame /= Skeleton_FrameRate(sprite);
-        SpriteDraw(sprite, frame, float(sprite->xOrigin) * scale.x + layerX,
-                   float(sprite->yOrigin) * scale.y + layerY, scale.x, scale.y, 0, ColourOf(node),
-                   AlphaOf(node));
+        SpriteDraw(sprite, frame, float(sprite->xOrigin) * scale.x, float(sprite->yOrigin) * scale.y, scale.x,
+                   scale.y, 0, ColourOf(node), AlphaOf(node));
     }
 
     // Its origin is in the node's matrix as well.
@@ -184,9 +205,7 @@ class SequencePainter {
         const NestedKey key(track, shown.head, shown.sequence.length);
         if (!key.nested) return;
         const PathStep step = SequenceEvalStack_Push({key.keyframe, key.key, key.nested});
-        float rate = Sequence_GetNestedRate(*key.nested, shown.sequence);
-        if (node.setFlags & NODE_IMAGE_SPEED_SET) rate *= node.imagespeed;
-        const float head = Sequence_WrapTime(*key.nested, key.TimeAt(shown.head, key.Span() - 1) * rate);
+        const float head = Sequence_WrapTime(*key.nested, key.NestedTimeAt(shown.head, shown.sequence, node));
         DrawTracks({*key.nested, head}, key.nested->tracks, node.firstChild, world);
     }
 
@@ -195,15 +214,18 @@ class SequencePainter {
             KeyAt<CInstanceTrackKey>(Track_GetKeyframeStore(track), shown.head, shown.sequence.length)
                 .keyframe;
         if (!keyframe) return;
-        std::vector<int32_t> ids; // gathered first, as a Draw event may change the keys
+        std::vector<InstanceBinding> bindings; // gathered first, as a Draw event may change the keys
         keyframe->ForEachKey<CInstanceTrackKey>([&](CInstanceTrackKey& key) {
             const PathStep step = SequenceEvalStack_Push({keyframe, &key});
             if (const InstanceBinding* binding = instance.instances.Find(SequenceEvalStack))
-                ids.push_back(binding->instanceID);
+                bindings.push_back(*binding);
         });
-        for (const int32_t id : ids) {
-            CInstance* bound = CInstance_FindById(id);
+        for (const InstanceBinding& binding : bindings) {
+            CInstance* bound = CInstance_FindById(binding.instanceID);
             if (!bound || !bound->object || !Instance_IsDrawable(*bound)) continue;
+            // One of the game's own is drawn by its layer again once it was let go.
+            const bool isFree = !bound->ownerSequence && binding.owned;
+            if (!isFree && bound->ownerSequence != &instance) continue;
             UseMatrix(IDENTITY_MATRIX); // it stands at its own place in the room
             Instance_Draw(bound);
         }
@@ -215,13 +237,13 @@ class SequencePainter {
             CSequenceBaseTrack* track = nullptr;
             const TrackEvalNode* node = nullptr;
         } mask, subject;
-        const TrackEvalNode* child = node.firstChild;
+        NodeWalk nodes(track.tracks, node.firstChild);
         for (CSequenceBaseTrack* part : track.tracks) {
-            if (!child || (mask.track && subject.track)) break;
-            if (!part->TakesNode()) continue;
+            if (mask.track && subject.track) break;
+            const TrackEvalNode* child = part->TakesNode() ? nodes.Take(*part) : nullptr;
+            if (!child) continue;
             if (part->type == TRACK_CLIP_MASK_MASK) mask = {part, child};
             if (part->type == TRACK_CLIP_MASK_SUBJECT) subject = {part, child};
-            child = child->nextSibling;
         }
         if (!mask.track || !subject.track) return;
         const auto draw = [&](const Part& part) {
@@ -247,7 +269,6 @@ class SequencePainter {
     }
 
     CSequenceInstance& instance;
-    const float layerX, layerY;
     const uint32_t blend;
     const float alpha;
     const Matrix worldBefore = GR_GetMatrix(MATRIX_WORLD);
@@ -255,15 +276,13 @@ class SequencePainter {
 
 } // namespace
 
-void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer& layer,
-                               const LayerSequenceElement& element) {
+void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement& element) {
     CSequenceInstance* instance = SequenceInstance_OfElement(&element);
     CSequence* sequence = instance ? Sequence_Get(instance->sequence) : nullptr;
     if (!sequence) return;
-    Matrix world = TrackEvalNode_BuildMatrix(element.x, element.y, element.xscale, element.yscale,
-                                             element.angle, sequence->xorigin, sequence->yorigin);
-    Matrix_Multiply(world, world, GR_GetMatrix(MATRIX_WORLD));
+    Matrix world;
+    Matrix_Multiply(world, SequenceElement_BuildMatrix(element, *sequence), GR_GetMatrix(MATRIX_WORLD));
     const PathStep step = SequenceEvalStack_Push({sequence});
-    SequencePainter(*instance, layer, element)
+    SequencePainter(*instance, element)
         .DrawTracks({*sequence, instance->headPosition}, sequence->tracks, instance->firstNode, world);
 }

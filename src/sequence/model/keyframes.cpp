@@ -9,15 +9,12 @@
 
 Keyframe::Keyframe() : CSequenceBaseClass(KIND) { StructView_Install(*this); }
 
-void Keyframe::AddKey(CTrackKeyBase* key) {
-    channels.Insert(key->channel, Hold(key));
-    if (auto* curved = TrackKey_As<CCurveTrackKey>(key)) curved->keyframe = curved->Hold(this);
-}
+void Keyframe::AddKey(CTrackKeyBase* key) { channels.Insert(key->channel, Hold(key)); }
 
 void Keyframe::UpdateChangeStamp() {
     for (const auto& entry : channels) {
         if (const auto* curved = TrackKey_As<CCurveTrackKey>(entry.value)) CatchUpWith(curved->GetCurve());
-        if (entry.value->type != TRACK_REAL) CatchUpWith(entry.value);
+        CatchUpWith(entry.value);
     }
 }
 

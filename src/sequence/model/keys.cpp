@@ -10,14 +10,10 @@ CTrackKeyBase::CTrackKeyBase(SequenceTrackType type) : CSequenceBaseClass(KIND),
 void CCurveTrackKey::SetCurve(CAnimCurve* curve) {
     curveIndex = curve ? curve->index : -1;
     embeddedCurve = curveIndex == -1 ? Hold(curve) : nullptr;
-    if (keyframe) keyframe->MarkChanged();
 }
 
 // A curve of the table needs no help to stay alive.
-void CCurveTrackKey::QueueReferences() {
-    GC_QueueMark(embeddedCurve);
-    GC_QueueMark(keyframe);
-}
+void CCurveTrackKey::QueueReferences() { GC_QueueMark(embeddedCurve); }
 
 namespace {
 

@@ -27,8 +27,6 @@ enum SequenceTrackType : int32_t {
     TRACK_TEXT = 17,
 };
 
-class Keyframe;
-
 class CTrackKeyBase : public CSequenceBaseClass {
   public:
     static constexpr ObjectKind KIND = OBJECT_TRACK_KEY;
@@ -49,7 +47,6 @@ class CCurveTrackKey : public CTrackKeyBase {
 
     int32_t curveIndex = -1;
     CAnimCurve* embeddedCurve = nullptr;
-    Keyframe* keyframe = nullptr; // that took it last, and must hear of its edits
 
   protected:
     using CTrackKeyBase::CTrackKeyBase;

@@ -1,7 +1,9 @@
 // What the tracks of a playing sequence come to at its head: a tree with one node for each enabled track that
-// is no parameter, nested sequences included. Nodes belong to tracks by their place among their siblings, and
-// whoever walks both must count alike. Drawing reads them; game code may overrule them in between.
+// is no parameter, nested sequences included. Siblings stand in the order of their tracks. Drawing reads
+// them; game code may overrule them in between.
 #pragma once
+
+#include <cmath>
 
 #include "graphics/view/matrices.h"
 #include "sequence/sequences.h"
@@ -32,7 +34,7 @@ class TrackEvalNode final : public CSequenceBaseClass {
 
     CSequenceBaseTrack* track = nullptr;
     TrackEvalNode *parent = nullptr, *firstChild = nullptr, *nextSibling = nullptr;
-    float evaluatedAt = -1; // the head
+    float evaluatedAt = NAN; // the head, which is nowhere at first
     uint8_t setFlags = 0;
     uint32_t evaluatedMask = 0; // the parameters that it or a node above it has evaluated
     uint32_t heldMask = 0;      // those that were to be applied once, and have been

@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "sequence/playback/eval_nodes.h"
 #include "sequence/playback/track_paths.h"
 
 // The whole frame that the head is in decides, so a nested sequence is over at the very end of the outer one.
@@ -13,6 +14,12 @@ struct NestedKey : KeyAt<CSequenceTrackKey> {
         const float frame = std::trunc(head);
         if (key && frame >= keyframe->frame && frame < keyframe->frame + Span())
             nested = TrackPath_FindNested(SequenceEvalStack, *key);
+    }
+
+    // In the nested sequence's own frames, through all of its rounds.
+    float NestedTimeAt(float head, const CSequence& outer, const TrackEvalNode& node) const {
+        const float speed = node.setFlags & NODE_IMAGE_SPEED_SET ? node.imagespeed : 1;
+        return TimeAt(head, Span()) * Sequence_GetNestedRate(*nested, outer) * speed;
     }
 
     CSequence* nested = nullptr; // null when nothing is played

@@ -9,6 +9,7 @@
 #include "room/upcalls.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
+#include "script/reports/running_part.h"
 #include "sequence/playback/sequence_instances.h"
 #include "value/scoped_value.h"
 
@@ -142,6 +143,7 @@ void Sequence_DispatchMessageEvents() { Broadcast(SequenceMessages, "sequence ev
 void Sequence_DispatchSpriteEvents() { Broadcast(SpriteMessages, "sprite event"); }
 
 void Sequence_RunMoments() {
+    const RunningPart part("a sequence's moment");
     for (const auto& [keyframe, instance] : Moments)
         if (auto* key = keyframe->FirstKey<CMomentEventKey>()) CallMember(*key, "event", *instance);
 }

@@ -116,10 +116,9 @@ void Complete(CSequenceInstance& instance, const TrackPath& path, int32_t layer)
 }
 
 void Replace(CSequenceInstance& instance, const TrackPath& path, int32_t replacement) {
-    constexpr int32_t FIRST_INSTANCE_ID = 10000;
     const InstanceBinding* known = instance.instances.Find(path);
     const InstanceBinding before = known ? *known : InstanceBinding{};
-    if (replacement >= FIRST_INSTANCE_ID) {
+    if (replacement >= FIRST_REPLACING_INSTANCE) {
         instance.instances.Insert(instance, path, {.instanceID = replacement});
     } else {
         instance.instances.Insert(instance, path, {.objectOverride = replacement, .owned = true});
@@ -228,17 +227,20 @@ void Start(CSequenceInstance& instance, int32_t layer) {
     if (sequence && instance.elementID >= 0) SequenceInstance_CreateEmitters(instance, *sequence);
 }
 
-// Also a voice whose key was not reached at all falls silent: its track may lie in a nested sequence that is
-// over.
-void StopUnwantedVoices(CSequenceInstance& instance, bool all) {
+// Also a voice whose key was not reached at all falls silent, and an instance of the game's own that plays
+// such a role is free again: the track may lie in a nested sequence that is over.
+void EndUnwanted(CSequenceInstance& instance, bool all) {
     for (EmitterBinding& binding : instance.emitters.values)
         if (!std::exchange(binding.wanted, false) || all) binding.StopVoice();
+    for (InstanceBinding& binding : instance.instances.values)
+        if ((!std::exchange(binding.wanted, false) && !binding.owned) || all) LetGo(binding, instance);
 }
 
 void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
     if (element.changedBits == 0 && (instance.finished || (instance.paused && instance.started))) return;
     if (!instance.started) Start(instance, element.layer->id);
     CSequence* sequence = Sequence_Get(instance.sequence);
+    if (!sequence) SequenceInstance_ReleaseInstances(instance); // nobody would draw them
     if (!sequence || instance.elementID < 0) return;
 
     const bool running = instance.IsRunning();
@@ -250,9 +252,8 @@ void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
     const bool finished = instance.wrapped && sequence->loopmode == PLAY_ONCE;
 
     SequenceInstance_EvaluateTracks(instance, *sequence, element);
-    StopUnwantedVoices(instance, finished);
+    EndUnwanted(instance, finished);
     if (running) Sequence_QueueEvents(instance, *sequence, stride);
-    if (finished) SequenceInstance_ReleaseInstances(instance);
     instance.finished = finished;
     element.changedBits = 0;
 }

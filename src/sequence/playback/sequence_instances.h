@@ -21,7 +21,8 @@ struct EmitterBinding {
 struct InstanceBinding {
     int32_t objectOverride = -1; // to be made in place of the key's object
     int32_t instanceID = -1;
-    bool owned = false; // made for the sequence, and ends with it
+    bool owned = false;  // made for the sequence, and ends with it
+    bool wanted = false; // by the evaluation that is under way
 };
 
 class CSequenceInstance final : public CSequenceBaseClass {
@@ -40,9 +41,10 @@ class CSequenceInstance final : public CSequenceBaseClass {
     float headPosition = 0, prevHeadPosition = 0;
     float headDirection = 1, speedScale = 1, volume = 1;
     bool paused = false, finished = false;
-    bool started = false; // its keys have their emitters and instances
-    bool wrapped = false; // in the last step
-    bool ending = false;  // its destroy or clean-up event has begun
+    bool started = false;  // its keys have their emitters and instances
+    bool wrapped = false;  // in the last step
+    bool scrolled = false; // its layer, when it was last evaluated
+    bool ending = false;   // its destroy or clean-up event has begun
     TrackEvalNode* firstNode = nullptr;
     TrackPathMap<EmitterBinding> emitters;
     TrackPathMap<InstanceBinding> instances;
@@ -59,6 +61,7 @@ void SequenceInstance_Pause(CSequenceInstance& instance);
 void SequenceInstance_Resume(CSequenceInstance& instance);
 void SequenceInstance_Play(CSequenceInstance& instance); // resumes, and rewinds one that has finished
 
+constexpr int32_t FIRST_REPLACING_INSTANCE = 10000; // smaller replacements are objects
 // The keys of `object`, with -3 those of all and with -1 none, get another object or the id of an instance,
 // and what the sequence had made for them is destroyed. The other keys get the instances that they lack, on
 // the layer or with -1 at depth 0.

@@ -39,7 +39,7 @@ void GraphicTrack_QueueSpriteMessages(const Playing& playing, const TrackEvalNod
     if (!Sequence_HasMessages(own) || !own.GetFramesTrack() || sprite.frameCount < 2 ||
         (node.setFlags & NODE_IMAGE_INDEX_SET) || playing.head == playing.previousHead)
         return;
-    const float scale = Sequence_GetSpriteRate(own, own), length = shown.Length();
+    const float scale = Sequence_GetNestedRate(own, playing.sequence), length = shown.Length();
     const auto queue = [&](float from, float to) {
         QueueSpriteMessagesBetween(own, id, from * scale, to * scale);
     };
@@ -72,11 +72,16 @@ Pose Decompose(const Matrix& world, float rotation) {
     return {pose.angle, pose.scaleX, -pose.scaleY};
 }
 
-// What neither the tracks nor the element have a word on stays the instance's own affair.
+bool IsScrolled(const LayerSequenceElement& element) {
+    return element.layer->x != 0 || element.layer->y != 0;
+}
+
+// What neither the tracks nor the element have a word on stays the instance's own affair. But it scrolls with
+// the layer, also on the way back to where that began.
 void Place(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElement& element,
-           const Matrix& world) {
+           const CSequenceInstance& owner, const Matrix& world) {
     const uint32_t given = node.evaluatedMask | element.changedBits;
-    if ((given & Parameter_Bit(PARAMETER_POSITION)) || element.layer->x != 0 || element.layer->y != 0)
+    if ((given & Parameter_Bit(PARAMETER_POSITION)) || IsScrolled(element) || owner.scrolled)
         bound.SetPosition(world[12], world[13]);
     if (!(given & (Parameter_Bit(PARAMETER_ROTATION) | Parameter_Bit(PARAMETER_SCALE)))) return;
     const Pose pose = Decompose(world, node.rotation);
@@ -106,7 +111,7 @@ void Animate(CInstance& bound, const TrackEvalNode& node, const CSequence& outer
         const CSprite* sprite = Sprite_Get(bound.sprite_index);
         if (sprite && sprite->sequence && node.imageFrames >= 0) {
             const CSequence& own = *sprite->sequence;
-            const float time = node.imageFrames * Sequence_GetSpriteRate(own, outer);
+            const float time = node.imageFrames * Sequence_GetNestedRate(own, outer);
             Sequence_GetSpriteFrame(own, Sequence_WrapTime(own, time), bound.image_index);
         }
     }
@@ -115,28 +120,52 @@ void Animate(CInstance& bound, const TrackEvalNode& node, const CSequence& outer
 
 // --- the walk ----------------------------------------------------------------------------------------------
 
+// The nodes below one, or the uppermost ones of a playing sequence.
+class NodeRow {
+  public:
+    explicit NodeRow(CSequenceInstance& instance) : holder(&instance), slot(&instance.firstNode) {}
+    explicit NodeRow(TrackEvalNode& parent) : parent(&parent), holder(&parent), slot(&parent.firstChild) {}
+
+    // A track keeps its node when others come or go before it. A newcomer gets a new one, or it would look
+    // like what stood in its place.
+    TrackEvalNode& Take(CSequenceBaseTrack& track) {
+        TrackEvalNode* node = *slot;
+        while (node && node->track != &track)
+            node = node->nextSibling;
+        if (!node) node = Create(track, *slot);
+        *slot = holder->Hold(node);
+        holder = node;
+        slot = &node->nextSibling;
+        return *node;
+    }
+    void End() const { *slot = nullptr; } // what is left belongs to tracks that have gone
+
+  private:
+    TrackEvalNode* Create(CSequenceBaseTrack& track, TrackEvalNode* next) const {
+        auto* node = new TrackEvalNode;
+        node->track = node->Hold(&track);
+        node->parent = node->Hold(parent);
+        node->nextSibling = node->Hold(next);
+        return node;
+    }
+
+    TrackEvalNode* parent = nullptr;
+    CSequenceBaseClass* holder;
+    TrackEvalNode** slot;
+};
+
 class Evaluation {
   public:
     Evaluation(CSequenceInstance& instance, const LayerSequenceElement& element)
         : instance(instance), element(element) {}
 
-    void EvaluateTracks(const Playing& playing, const TrackList& tracks, TrackEvalNode* parent,
-                        const Matrix& world, bool force) {
+    void EvaluateTracks(const Playing& playing, const TrackList& tracks, NodeRow& row, const Matrix& world,
+                        bool force) {
         if (TrackPath_IsFull(SequenceEvalStack)) return;
-        CSequenceBaseClass* holder = parent ? static_cast<CSequenceBaseClass*>(parent) : &instance;
-        TrackEvalNode** slot = parent ? &parent->firstChild : &instance.firstNode;
         for (CSequenceBaseTrack* track : tracks) {
             if (!track->TakesNode()) continue;
-            if (!*slot) {
-                *slot = holder->Hold(new TrackEvalNode);
-                (*slot)->parent = (*slot)->Hold(parent);
-            }
-            TrackEvalNode& node = **slot;
-            const bool isNewTrack = node.track != track;
-            if (isNewTrack) node.track = node.Hold(track);
-            EvaluateTrack(playing, node, world, force || isNewTrack || playing.head != node.evaluatedAt);
-            holder = &node;
-            slot = &node.nextSibling;
+            TrackEvalNode& node = row.Take(*track);
+            EvaluateTrack(playing, node, world, force || playing.head != node.evaluatedAt);
         }
     }
 
@@ -159,9 +188,11 @@ class Evaluation {
         Matrix world;
         Matrix_Multiply(world, node.matrix, outerWorld);
         if (track.type == TRACK_AUDIO) AudioTrack_Evaluate(playing, node, world);
-        if (key) SequenceTrack_Evaluate(playing, node, *key, world, changed);
         if (track.type == TRACK_INSTANCE) InstanceTrack_Evaluate(playing, node, world);
-        if (hasChildren) EvaluateTracks(playing, track.tracks, &node, world, changed);
+        NodeRow below(node); // those of a nested sequence come first
+        if (key) SequenceTrack_Evaluate(playing, node, *key, below, world, changed);
+        if (hasChildren) EvaluateTracks(playing, track.tracks, below, world, changed);
+        if (hasChildren || node.sequence) below.End(); // a nested sequence that is over may begin again
     }
 
     void GraphicTrack_Evaluate(const Playing& playing, TrackEvalNode& node, bool changed) const {
@@ -175,18 +206,18 @@ class Evaluation {
     }
 
     void SequenceTrack_Evaluate(const Playing& playing, TrackEvalNode& node, const NestedKey& key,
-                                const Matrix& world, bool changed) {
+                                NodeRow& below, const Matrix& world, bool changed) {
         node.sequenceID = key.nested ? key.nested->index : -1;
         if (node.sequence != key.nested) node.sequence = node.Hold(key.nested);
         if (!key.nested) return;
         const PathStep step = SequenceEvalStack_Push({key.keyframe, key.key, key.nested});
-        const float rate = Sequence_GetNestedRate(*key.nested, playing.sequence), span = key.Span();
+        const auto timeAt = [&](float head) { return key.NestedTimeAt(head, playing.sequence, node); };
         const float direction = playing.previousHead > playing.head ? -1 : 1;
-        SequenceHead head{key.TimeAt(playing.head, span) * rate, direction};
+        SequenceHead head{timeAt(playing.head), direction};
         Sequence_WrapHeadPosition(*key.nested, head);
         // Wrapped like the head, or it would seem to run backwards in every round but the first.
-        const float previous = Sequence_WrapTime(*key.nested, key.TimeAt(playing.previousHead, span) * rate);
-        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, &node,
+        const float previous = Sequence_WrapTime(*key.nested, timeAt(playing.previousHead));
+        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, below,
                        world, changed);
     }
 
@@ -231,9 +262,10 @@ class Evaluation {
     // Null when the key has no instance.
     CInstance* TakeControl(Keyframe& keyframe, CInstanceTrackKey& key) {
         const PathStep step = SequenceEvalStack_Push({&keyframe, &key});
-        const InstanceBinding* binding = instance.instances.Find(SequenceEvalStack);
+        InstanceBinding* binding = instance.instances.Find(SequenceEvalStack);
         CInstance* bound = binding ? CInstance_FindById(binding->instanceID) : nullptr;
         if (!bound) return nullptr;
+        binding->wanted = true;
         bound->Set(INSTANCE_IN_SEQUENCE);
         bound->ownerSequence = &instance;
         GC_WriteBarrier(bound, &instance);
@@ -257,7 +289,7 @@ class Evaluation {
             if (!bound) return;
             node.instanceID = bound->id;
             bound->Set(INSTANCE_VISIBLE);
-            Place(*bound, node, element, world);
+            Place(*bound, node, element, instance, world);
             Tint(*bound, node, element);
             Animate(*bound, node, playing.sequence);
         });
@@ -272,9 +304,16 @@ class Evaluation {
 void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& sequence,
                                      const LayerSequenceElement& element) {
     const PathStep step = SequenceEvalStack_Push({&sequence});
-    const Matrix world =
-        TrackEvalNode_BuildMatrix(element.x + element.layer->x, element.y + element.layer->y, element.xscale,
-                                  element.yscale, element.angle, sequence.xorigin, sequence.yorigin);
     const Playing playing{sequence, instance.headPosition, instance.prevHeadPosition, instance.headDirection};
-    Evaluation(instance, element).EvaluateTracks(playing, sequence.tracks, nullptr, world, false);
+    NodeRow row(instance);
+    Evaluation(instance, element)
+        .EvaluateTracks(playing, sequence.tracks, row, SequenceElement_BuildMatrix(element, sequence), false);
+    row.End();
+    instance.scrolled = IsScrolled(element);
+}
+
+Matrix SequenceElement_BuildMatrix(const LayerSequenceElement& element, const CSequence& sequence) {
+    return TrackEvalNode_BuildMatrix(element.x + element.layer->x, element.y + element.layer->y,
+                                     element.xscale, element.yscale, element.angle, sequence.xorigin,
+                                     sequence.yorigin);
 }

@@ -2,10 +2,14 @@
 // a sprite, sound, descend into a nested sequence, or steer an instance. No game code runs during it.
 #pragma once
 
+#include "graphics/view/matrices.h"
+
 class CSequence;
 class CSequenceInstance;
 struct LayerSequenceElement;
 
-// Voices that are to go on are marked as wanted; the caller stops the others.
+// Voices and instances that are to go on are marked as wanted; the caller ends the others.
 void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& sequence,
                                      const LayerSequenceElement& element);
+// Where the element stands in the room, with what its layer has scrolled by.
+Matrix SequenceElement_BuildMatrix(const LayerSequenceElement& element, const CSequence& sequence);

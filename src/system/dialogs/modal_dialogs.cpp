@@ -9,10 +9,12 @@
 #include "files/sandbox.h"
 #include "graphics/window/window_services.h"
 #include "host/desktop/dialogs.h"
+#include "network/buffer_requests.h"
 
 namespace {
 
 bool AsksYes(const std::string& text) {
+    BufferAsync_WriteSaves(); // a request to end the program cannot wait for the answer
     return Host_ShowMessage({.caption = Window_GetCaption(), .text = text, .buttons = {"Yes", "No"}}) == 0;
 }
 

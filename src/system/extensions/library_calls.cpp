@@ -31,17 +31,19 @@ std::string Resolve(const std::string& name) {
     return path.empty() ? name : path;
 }
 
-// The same library, as the tools that build for several processors name it.
+// The same library, as the tools that build for several processors name it, or as this system does. Only the
+// game's own files: the system has libraries of many names.
 bool OpenUnderOtherName(HostLibrary& library, const std::string& name) {
     constexpr std::pair<const char*, const char*> FORMS[] = {
-        {"lib", ""},     {"", "_x64"},   {"lib", "_x64"},  {"", "_arm"},
-        {"lib", "_arm"}, {"", "_arm64"}, {"lib", "_arm64"}};
+        {"lib", ".dll"},    {"", "_x64.dll"},      {"lib", "_x64.dll"}, {"", "_arm.dll"}, {"lib", "_arm.dll"},
+        {"", "_arm64.dll"}, {"lib", "_arm64.dll"}, {"", ".so"},         {"lib", ".so"}};
     const std::string file = Path_GetFileName(name), folder = name.substr(0, name.size() - file.size());
     const size_t dot = file.find('.');
     std::string problem;
     return dot != file.npos && std::ranges::any_of(FORMS, [&](const auto& form) {
-               return library.Open(Resolve(folder + form.first + file.substr(0, dot) + form.second + ".dll"),
-                                   problem);
+               const std::string path =
+                   LoadSave_FindFile((folder + form.first + file.substr(0, dot) + form.second).c_str());
+               return !path.empty() && library.Open(path, problem);
            });
 }
 

@@ -62,8 +62,7 @@ WZObjectBase* WZObjectBase::TakeFromPool(ObjectKind kind) {
     object->defaultKind = VALUE_UNSET;
     object->className = nullptr;
     object->getOwnProperty = nullptr;
-    object->deleteProperty = nullptr;
-    object->defineOwnProperty = nullptr;
+    object->birthNumber = NextBirthNumber();
     object->tableSlot = Collector.table.Add(object, Collector.birthGeneration, false);
     return object;
 }

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "core/check.h"
-#include "host/os/process.h"
 #include "value/collector/collector_state.h"
 #include "value/collector/object_release.h"
 
@@ -12,13 +11,13 @@ void GC_SetBirthGeneration(int generation) { Collector.birthGeneration = generat
 int GC_GetCurrentGeneration() { return Collector.birthGeneration; }
 
 void GC_RegisterObject(WZObjectBase* object) {
-    CHECK_RULE(Host_IsMainThread(), "only the main thread makes objects");
+    CHECK_RULE(Check_OnMainThread(), "only the main thread makes objects");
     const bool needsCare = !Object_IsPooledKind(object->objectKind);
     object->tableSlot = Collector.table.Add(object, Collector.birthGeneration, needsCare);
 }
 
 void GC_ForgetObject(WZObjectBase* object) {
-    CHECK_RULE(Host_IsMainThread(), "only the main thread takes objects out of the collector's table");
+    CHECK_RULE(Check_OnMainThread(), "only the main thread takes objects out of the collector's table");
     if (Collector.running && (object->flags & OBJECT_REFERENCED)) {
         std::replace(Collector.workList.begin() + Collector.nextItem, Collector.workList.end(), object,
                      static_cast<WZObjectBase*>(nullptr));

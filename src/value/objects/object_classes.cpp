@@ -40,16 +40,10 @@ void WZObjectBase::SetPrototype(WZObjectBase* object) {
     GC_WriteBarrier(this, object);
 }
 
-void WZObjectBase::UseDefaultHandlers() {
-    getOwnProperty = JS_GetOwnProperty;
-    deleteProperty = JS_DeleteProperty;
-    defineOwnProperty = JS_DefineOwnProperty;
-}
-
 void WZObjectBase::InitClass(WZObjectBase*& holder, const char* newClassName, const char* prototypeClassName,
                              std::span<const ClassMember> members) {
     flags |= OBJECT_EXTENSIBLE;
-    UseDefaultHandlers();
+    getOwnProperty = JS_GetOwnProperty;
     className = newClassName;
     if (!holder) {
         KeepForGame(holder, NewPrototype(prototypeClassName, Struct_ToStringWithPrototypes));
@@ -64,7 +58,7 @@ void WZObjectBase::InitClass(WZObjectBase*& holder, const char* newClassName, co
 
 void Struct_InitAsObject(WZObjectBase* object) {
     object->flags |= OBJECT_EXTENSIBLE;
-    object->UseDefaultHandlers();
+    object->getOwnProperty = JS_GetOwnProperty;
     object->className = "Object";
     if (!ObjectPrototype) KeepForGame(ObjectPrototype, NewPrototype("[[Object]]", Struct_ToString));
     object->SetPrototype(ObjectPrototype);

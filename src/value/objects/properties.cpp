@@ -22,27 +22,18 @@ bool IsMissing(const RValue& value) {
     return kind == VALUE_UNSET || kind == VALUE_UNDEFINED;
 }
 
-// Handlers are inherited, but called for the object that is asked.
-template<class Handler> Handler FindHandler(WZObjectBase* object, Handler WZObjectBase::*handler) {
-    for (; object; object = object->prototype) {
-        if (object->*handler) return object->*handler;
-    }
-    return nullptr;
-}
-
 RValue* FindOwnCell(WZObjectBase* object, const char* name) {
     return object->Variables() ? object->FindVar(Code_Variable_FindAlloc(name)) : nullptr;
 }
 
+// The handler is inherited, but called for the object that is asked.
 RValue GetOwn(WZObjectBase* object, const char* name) {
+    const WZObjectBase* holder = object;
+    while (holder && !holder->getOwnProperty)
+        holder = holder->prototype;
     RValue own = RValue::Unset();
-    if (GetPropertyHandler get = FindHandler(object, &WZObjectBase::getOwnProperty)) get(object, own, name);
+    if (holder) holder->getOwnProperty(object, own, name);
     return own;
-}
-
-int Put(WZObjectBase* object, const char* name, const RValue& value, bool strict) {
-    PutPropertyHandler put = FindHandler(object, &WZObjectBase::defineOwnProperty);
-    return (put ? put : JS_DefineOwnProperty)(object, name, value, strict);
 }
 
 RValue WithAttributes(RValue value, uint32_t attributes) {
@@ -195,7 +186,7 @@ void JS_PutValue(WZObjectBase* object, const RValue& value, const char* name, bo
         if (RunsFunctions(found))
             Accessor_CallSetter(object, value, found);
         else
-            Put(object, name, WithAttributes(value, PROPERTY_NORMAL), strict);
+            JS_DefineOwnProperty(object, name, WithAttributes(value, PROPERTY_NORMAL), strict);
         return;
     }
     const RValue changed = WithAttributes(value, own.flags);
@@ -204,7 +195,7 @@ void JS_PutValue(WZObjectBase* object, const RValue& value, const char* name, bo
     else if (IsOfClass(object, "Arguments"))
         JS_ArgumentsPut(object, changed, name);
     else
-        Put(object, name, changed, strict);
+        JS_DefineOwnProperty(object, name, changed, strict);
 }
 
 namespace {
@@ -280,7 +271,7 @@ void JS_ArgumentsGet(WZObjectBase* object, RValue& out, const char* name) {
 void JS_ArgumentsPut(WZObjectBase* object, const RValue& value, const char* name) {
     const std::optional<int> index = ParseIndex(name);
     if (!index) {
-        Put(object, name, WithAttributes(value, 0), false);
+        JS_DefineOwnProperty(object, name, WithAttributes(value, 0), false);
     } else if (RValue* element = FindElement(object, *index)) {
         OwnerScope owner(ElementsOf(object));
         RValue_Assign(*element, value);
@@ -290,7 +281,7 @@ void JS_ArgumentsPut(WZObjectBase* object, const RValue& value, const char* name
 void JS_ArrayPut(WZObjectBase* object, const RValue& value, const char* name) {
     const std::optional<int> index = ParseIndex(name);
     if (!index)
-        Put(object, name, WithAttributes(value, 0), false);
+        JS_DefineOwnProperty(object, name, WithAttributes(value, 0), false);
     else if (WZObjectBase* elements = ElementsOf(object))
         elements->GrowSlots(*index, value);
     else
@@ -336,14 +327,14 @@ int JS_InstanceOfTest(CScriptRef* function, const RValue& value) {
 void JS_NewPlainObject(RValue& out) {
     Struct_NewValue(out);
     out.object->className = "Object";
-    out.object->UseDefaultHandlers();
+    out.object->getOwnProperty = JS_GetOwnProperty;
 }
 
 CScriptRef* JS_NewFunctionObject(CScriptRef::Routine routine, int length, bool constructor) {
     CScriptRef* function = CScriptRef::Create();
     function->SetPrototype(MethodPrototype);
     function->className = "Function";
-    function->UseDefaultHandlers();
+    function->getOwnProperty = JS_GetOwnProperty;
     function->builtin = routine;
     function->instanceOf = JS_InstanceOfTest;
     if (constructor)
@@ -373,5 +364,5 @@ void JS_NewArgumentsObject(RValue& out, const RValue& method, int argc, RValue* 
         elements->slots[i] =
             WithAttributes(RValue_CopyConstruct(elements->slots[i], args[i]), PROPERTY_NORMAL);
 
-    if (!skipCallee) Put(object, "callee", method, false);
+    if (!skipCallee) JS_DefineOwnProperty(object, "callee", method, false);
 }

@@ -1,6 +1,7 @@
 #include "value/objects/property_accessor.h"
 
 #include "value/collector/collector.h"
+#include "value/objects/properties.h"
 #include "value/objects/script_object.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
@@ -27,7 +28,7 @@ CInstance* CallSelf(WZObjectBase* accessor, WZObjectBase* self) {
 WZObjectBase* Property_Create(WZObjectBase* target, CompiledRoutine getter, CompiledRoutine setter) {
     WZObjectBase* accessor = WZObjectBase_Alloc(SLOT_COUNT, VALUE_UNSET, OBJECT_ACCESSOR, true);
     accessor->className = "Property";
-    accessor->UseDefaultHandlers();
+    accessor->getOwnProperty = JS_GetOwnProperty;
     accessor->slots[TARGET] = RValue::Ptr(target);
     accessor->slots[GETTER] = RValue::Ptr(reinterpret_cast<void*>(getter));
     accessor->slots[SETTER] = RValue::Ptr(reinterpret_cast<void*>(setter));

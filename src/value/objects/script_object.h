@@ -63,10 +63,8 @@ enum ObjectFlags : uint16_t {
     OBJECT_ROOTED = 32,     // registered in the root container
 };
 
-// How an object answers reads, deletes and writes of its properties by name, see properties.h.
+// How an object answers reads of its own properties by name, see properties.h.
 using GetPropertyHandler = void (*)(WZObjectBase* object, RValue& out, const char* name);
-using DeletePropertyHandler = bool (*)(WZObjectBase* object, const char* name, bool strict);
-using PutPropertyHandler = int (*)(WZObjectBase* object, const char* name, const RValue& value, bool strict);
 
 // One property of an engine struct. No setter: read-only.
 struct ClassMember {
@@ -169,7 +167,6 @@ class WZObjectBase : public CInstanceBase {
     void InitClass(WZObjectBase*& holder, const char* className, const char* prototypeClassName,
                    std::span<const ClassMember> members = {});
     void SetPrototype(WZObjectBase* object);
-    void UseDefaultHandlers();
     bool IsExtensible() const { return flags & OBJECT_EXTENSIBLE; }
 
     void AddWeakRef(CWeakRef* reference);
@@ -177,6 +174,9 @@ class WZObjectBase : public CInstanceBase {
 
     // The id of "@@Dispose@@", once the collector has found that there is one.
     static inline int DisposeVariable = -1;
+
+    // No two objects ever have the same, while an address is soon used again. Larger than any address.
+    static int64_t NextBirthNumber() { return ++LastBirthNumber; }
 
     // The order keeps what the interpreter and the collector look at together, and a plain object within 128
     // bytes.
@@ -195,9 +195,8 @@ class WZObjectBase : public CInstanceBase {
     int32_t slotCapacity = 0;        // of the slot array
     const char* className = nullptr; // not owned
 
-    GetPropertyHandler getOwnProperty = nullptr;
-    DeletePropertyHandler deleteProperty = nullptr;
-    PutPropertyHandler defineOwnProperty = nullptr;
+    GetPropertyHandler getOwnProperty = nullptr; // null: as its prototype does
+    int64_t birthNumber = NextBirthNumber();
 
     using WeakRefs = std::vector<CWeakRef*>;
     std::unique_ptr<WeakRefs> weakRefs; // those that point here; null when there are none
@@ -208,6 +207,8 @@ class WZObjectBase : public CInstanceBase {
 
   private:
     friend WZObjectBase* WZObjectBase_Alloc(int, uint32_t, ObjectKind, bool);
+
+    static inline int64_t LastBirthNumber = int64_t{1} << 48;
 
     bool IsSlot(int id) const { return id >= 0 && id < slotCount; }
     void SetMember(const char* name, RValue value, uint32_t propertyFlags);

@@ -163,8 +163,7 @@ bool DeleteFromStruct(const VMAccess& access) {
     WZObjectBase* object = access.target->object;
     ScopedValue name;
     if (JS_ToString(name, *access.key) != JS_DONE) return false;
-    const DeletePropertyHandler handler = object->deleteProperty ? object->deleteProperty : JS_DeleteProperty;
-    return handler(object, RValue_GetText(name), false);
+    return JS_DeleteProperty(object, RValue_GetText(name), false);
 }
 
 bool DeleteVariable(const VMAccess& access) {

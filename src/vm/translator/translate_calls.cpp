@@ -184,7 +184,7 @@ void VMTranslator::NoteHandler(int step, const VMItem& positionItem, bool isFina
     if (handler == -1) return;
     if (!code.IsInstruction(handler)) Fail("a try block with a handler where no instruction begins");
     Block block{handler, CurrentShape()};
-    block.second.push_back({.width = 16, .finallyBlock = isFinally ? handler : -1});
+    Add(block.second, {.width = 16, .finallyBlock = isFinally ? handler : -1});
     setLocals.Arrive(handler, verified);
     handlers.push_back({static_cast<int>(function.handlers.size()), block});
     function.handlers.push_back({step, handler, -1});

@@ -66,7 +66,13 @@ void VMTranslator::Run() {
 
 // A wrong guess can leave ever more on the stack, and must not use up the shapes that the right one needs.
 VMTranslator::Block VMTranslator::TakeWaiting() {
-    const auto isShallower = [](const Block& a, const Block& b) { return a.second.size() < b.second.size(); };
+    const auto depth = [](const Block& block) {
+        int items = 0;
+        for (const ItemShape& shape : block.second)
+            items += shape.count;
+        return items;
+    };
+    const auto isShallower = [&](const Block& a, const Block& b) { return depth(a) < depth(b); };
     if (hasForked) std::swap(*std::min_element(waiting.begin(), waiting.end(), isShallower), waiting.back());
     const Block block = std::move(waiting.back());
     waiting.pop_back();
@@ -89,9 +95,12 @@ void VMTranslator::TranslateOrRefuse(const Block& block) {
 void VMTranslator::TranslateFrom(const Block& block) {
     stack.clear();
     for (const ItemShape& shape : block.second) {
-        VMItem& item = shape.knownKind ? PushConstant(RValue::Int32(shape.knownKind), 4) : Push(shape.width);
-        item.isReference = shape.isReference;
-        item.finallyBlock = shape.finallyBlock;
+        for (int i = 0; i < shape.count; ++i) {
+            const bool isKnown = shape.knownKind != 0;
+            VMItem& item = isKnown ? PushConstant(RValue::Int32(shape.knownKind), 4) : Push(shape.width);
+            item.isReference = shape.isReference;
+            item.finallyBlock = shape.finallyBlock;
+        }
     }
     next = block.first;
     repeatsHead = false;
@@ -137,8 +146,18 @@ bool VMTranslator::JoinBlock(bool begins) {
 VMTranslator::Shape VMTranslator::CurrentShape() const {
     Shape shape;
     for (const VMItem& item : stack)
-        shape.push_back({item.width, item.isReference, item.KnownKind(), item.finallyBlock});
+        Add(shape, {item.width, item.isReference, item.KnownKind(), item.finallyBlock});
     return shape;
+}
+
+void VMTranslator::Add(Shape& shape, ItemShape item) {
+    if (!shape.empty()) item.count = shape.back().count;
+    if (!shape.empty() && item == shape.back()) {
+        ++shape.back().count;
+    } else {
+        item.count = 1;
+        shape.push_back(item);
+    }
 }
 
 void VMTranslator::JumpTo(VMStep& step, int target) {

@@ -71,6 +71,7 @@ class VMTranslator {
         bool isReference = false;
         int knownKind = 0;
         int finallyBlock = -1;
+        int count = 1; // of such items in a row: literals put thousands on the stack, and divide the flow
 
         auto operator<=>(const ItemShape&) const = default;
     };
@@ -88,6 +89,7 @@ class VMTranslator {
     void ResolveJumps();
     void AssignSlots();
     Shape CurrentShape() const;
+    static void Add(Shape& shape, ItemShape item);
     [[noreturn]] void Fail(const char* what) const;
     void NeedLocalsObject() const; // begins anew with locals that other code can reach
 

@@ -5,6 +5,7 @@
 #include "audio/sound_game.h"
 #include "audio/voices.h"
 #include "debug/audio_overlay.h"
+#include "support/ogg_pages.h"
 
 using namespace WZOpenAL;
 using testing::HasSubstr;
@@ -112,6 +113,74 @@ TEST_F(Streams, HaveAThreadForEveryVoice) {
     EXPECT_TRUE(WaitUntil([&] { return Hear(BLOCK), !Is("audio_is_playing", STEREO); }));
 }
 
+constexpr size_t DAMAGED_CODE_BOOK = 1000;
+
+TEST(Decoder, IsNotAskedAgainOnceCodeBooksHaveProvedDamaged) {
+    const std::vector<uint8_t> whole = ReadData("low.ogg");
+    int refused = 0;
+    for (size_t place = 100; place < 2600; place += 5) {
+        std::vector<uint8_t> damaged = whole;
+        damaged[place] ^= 1;
+        MendChecksums(damaged);
+        OggDecoder decoder;
+        int16_t samples[100];
+        std::string fault;
+        if (decoder.Open({.bytes = damaged}) != 0 || decoder.Read(samples, false, fault) > 0) continue;
+        ++refused;
+        EXPECT_NE(decoder.Seek(12'000), 0);
+        EXPECT_EQ(decoder.Read(samples, true, fault), 0);
+    }
+    EXPECT_GT(refused, 50);
+}
+
+TEST(Decoder, LeavesOutADamagedPageAndGoesOn) {
+    constexpr int FRAMES = 24'000, PAGE = 2'048, TAIL = 8'000;
+    std::vector<uint8_t> file = ReadData("pages.ogg");
+    std::vector<int16_t> heard[2];
+    for (std::vector<int16_t>& samples : heard) {
+        OggDecoder decoder;
+        ASSERT_EQ(decoder.Open({.bytes = file}), 0);
+        samples.resize(2 * FRAMES);
+        std::string fault;
+        samples.resize(decoder.Read(samples, false, fault));
+        EXPECT_EQ(fault, &samples == heard ? "" : "ov_read error: -3\n");
+        std::vector<int16_t> rounds(3 * FRAMES);
+        EXPECT_EQ(decoder.Read(rounds, true, fault), rounds.size()) << "a loop goes on";
+        file[3'200] ^= 1;
+    }
+    EXPECT_EQ(heard[0].size(), FRAMES);
+    EXPECT_EQ(heard[1].size(), FRAMES - PAGE);
+    EXPECT_TRUE(std::equal(heard[0].end() - TAIL, heard[0].end(), heard[1].end() - TAIL));
+}
+
+TEST_F(Streams, WhosePartsHaveDifferentRatesAreRefused) {
+    constexpr size_t RATE_OF_PART = 40;
+    Start();
+    std::vector<uint8_t> next = ReadData("pages.ogg");
+    for (const bool differ : {false, true}) {
+        if (differ) next[RATE_OF_PART] ^= 1;
+        MendChecksums(next);
+        std::vector<uint8_t> both = ReadData("low.ogg");
+        both.insert(both.end(), next.begin(), next.end());
+        Write("both.ogg", both);
+        const Value sound = Call("audio_create_stream", {"both.ogg"});
+        const std::string log = LogOf([&] {
+            Play(sound);
+            Frames(1);
+        });
+        EXPECT_EQ(log.find("same sample rate") != std::string::npos, differ) << log;
+        EXPECT_EQ(Call("audio_sound_length", {sound}).real, differ ? 0 : 6);
+    }
+}
+
+TEST_F(Streams, HaveNoGapsAtAHighPitch) {
+    Start();
+    for (const int sound : {STEREO, STEREO_DECODED})
+        Call("audio_sound_pitch", {sound, 40});
+    const Samples expected = Reference(STEREO_DECODED, 8000, true);
+    ExpectSame(Reference(STEREO, 8000, true), expected);
+}
+
 class SyncGroups : public SoundGame {
   protected:
     void SetUp() override { Start(); }
@@ -125,17 +194,9 @@ class SyncGroups : public SoundGame {
     static int32_t Ask(const Value& group, int32_t parameter) {
         return alGetSourcei(OggAudio.FindSyncGroup(static_cast<int>(group.real))->Source(), parameter);
     }
-    static bool Reaches(const Value& group, int32_t state) {
-        return WaitUntil([&] { return Ask(group, AL_SOURCE_STATE) == state; });
-    }
-    // The device waits for the group's thread, however busy the machine is.
-    Samples HearGroup(const Value& group, int frames) {
-        return Hear(frames, [&] {
-            WaitUntil([&] {
-                return !Is("audio_sync_group_is_playing", group) ||
-                       (Ask(group, AL_BUFFERS_PROCESSED) == 0 && Ask(group, AL_BUFFERS_QUEUED) == 2);
-            });
-        });
+    static bool IsPlaying(const Value& group) { return Is("audio_sync_group_is_playing", group); }
+    static double Position(const Value& group) {
+        return Call("audio_sync_group_get_track_pos", {group}).real;
     }
 };
 
@@ -150,14 +211,40 @@ TEST_F(SyncGroups, StayInStepToTheSampleAndPlayToTheirEnd) {
         Call("audio_sound_gain", {HIGH, 0.5, 0});
         for (int round = 0; round < 2; ++round) {
             Call("audio_start_sync_group", {group});
-            ASSERT_TRUE(Reaches(group, AL_PLAYING));
-            ExpectSame(HearGroup(group, FRAMES), expected, 1e-4f);
-            EXPECT_EQ(Is("audio_sync_group_is_playing", group), loop);
+            ExpectSame(Hear(FRAMES), expected, 1e-4f);
+            EXPECT_EQ(IsPlaying(group), loop);
             Call("audio_stop_sync_group", {group});
-            ASSERT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; }));
+            Frames(1);
+            EXPECT_EQ(Ask(group, AL_BUFFERS_QUEUED), 0);
         }
         Call("audio_destroy_sync_group", {group});
     }
+}
+
+TEST_F(SyncGroups, TellWhatIsHeardAndEndWithTheLastOfIt) {
+    constexpr int FRAMES = 24'000;
+    for (const bool loop : {false, true}) {
+        const Value group = GroupOf({LOW, HIGH}, loop);
+        Call("audio_start_sync_group", {group});
+        for (int heard = 0; heard < 2 * FRAMES; heard += BLOCK) {
+            const int expected = loop ? heard % FRAMES : std::min(heard, FRAMES);
+            ASSERT_NEAR(Position(group) * RATE, expected, 0.01) << loop;
+            ASSERT_EQ(IsPlaying(group), loop || heard <= FRAMES) << heard;
+            Hear(BLOCK);
+        }
+        Call("audio_stop_sync_group", {group});
+    }
+}
+
+TEST_F(SyncGroups, EndAtOnceWhenNothingCanBeDecoded) {
+    std::vector<uint8_t> damaged = ReadData("low.ogg");
+    damaged[DAMAGED_CODE_BOOK] ^= 1;
+    MendChecksums(damaged);
+    Write("low_streamed.ogg", damaged);
+    const Value group = GroupOf({LOW_STREAMED}, true);
+    Call("audio_start_sync_group", {group});
+    EXPECT_THAT(LogOf([&] { Frames(1); }), HasSubstr("ov_read error: -137"));
+    EXPECT_FALSE(IsPlaying(group));
 }
 
 TEST_F(SyncGroups, PauseRefuseAndFail) {
@@ -173,15 +260,33 @@ TEST_F(SyncGroups, PauseRefuseAndFail) {
            {"audio_sync_group_get_track_pos", {7}, "-1"}});
     Call("audio_start_sync_group", {group});
     Call("audio_pause_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PAUSED));
+    EXPECT_EQ(Level(), 0);
     Call("audio_resume_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PLAYING));
+    EXPECT_NE(Level(), 0);
 
     Write("low_streamed.ogg", {1, 2, 3});
     Call("audio_stop_sync_group", {group});
     Call("audio_start_sync_group", {group});
-    EXPECT_THAT(LogOf([&] { EXPECT_TRUE(FramesUntil([] { return !OggAudio.FindSyncGroup(0); })); }),
-                HasSubstr("ThreadIndex:(0): failed to open stream file!"));
+    EXPECT_THAT(LogOf([&] { Frames(1); }), HasSubstr("ThreadIndex:(0): failed to open stream file!"));
+    EXPECT_FALSE(OggAudio.FindSyncGroup(0));
+}
+
+TEST_F(SyncGroups, StopWithAllSoundsAndKeepNoThreadWhenTheGameBeginsAnew) {
+    Start(GameWithSounds(), true);
+    const auto threads = [] {
+        return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+    };
+    const auto before = threads();
+    const Value group = GroupOf({LOW}, true);
+    for (const char* end : {"audio_stop_all", "game_restart"}) {
+        Call("audio_start_sync_group", {group});
+        ASSERT_TRUE(WaitUntil([&] { return Ask(group, AL_SOURCE_STATE) == AL_PLAYING; })) << end;
+        Call(end);
+        Frames(1);
+        EXPECT_FALSE(IsPlaying(group)) << end;
+        EXPECT_TRUE(WaitUntil([&] { return Ask(group, AL_BUFFERS_QUEUED) == 0; })) << end;
+    }
+    EXPECT_TRUE(WaitUntil([&] { return threads() == before; }));
 }
 
 TEST_F(SyncGroups, OutliveTheAudioGroupOfTheirSound) {
@@ -192,8 +297,7 @@ TEST_F(SyncGroups, OutliveTheAudioGroupOfTheirSound) {
     Call("audio_group_unload", {1});
     Frames(2);
     Call("audio_start_sync_group", {group});
-    ASSERT_TRUE(Reaches(group, AL_PLAYING));
-    EXPECT_NEAR(HearGroup(group, 20'000).back() * CENTRED, expected.back(), 1e-4);
+    EXPECT_NEAR(Hear(20'000).back() * CENTRED, expected.back(), 1e-4);
 }
 
 // Everything at once, with all threads and the silent device. ZORVANE_SOAK_SECONDS makes it last.

@@ -117,6 +117,11 @@ TEST_F(Maps, NumbersOfAllKindsAreOneKeyAndTextsAreOthers) {
     Call("ds_map_set", map, RValue::Int32(3), 1);
     EXPECT_EQ(DsMap_Get(map)->Find(RValue::Real(3))->key.kind, VALUE_INT32);
     EXPECT_EQ(Number("ds_map_size", map), 2);
+
+    for (const double zero : {0.0, -0.0})
+        Call("ds_map_set", map, zero, "nothing");
+    EXPECT_EQ(Number("ds_map_size", map), 3);
+    EXPECT_TRUE(DsMap_Get(map)->Exists(RValue::Int32(0)));
 }
 
 TEST_F(Maps, AnswerWhatChanged) {

@@ -2,6 +2,7 @@
 
 #include "data/data_library.h"
 #include "data/structures/ds_lookup.h"
+#include "host/os/process.h"
 #include "value/objects/properties.h"
 
 namespace {
@@ -127,6 +128,19 @@ TEST_F(TextForm, OlderLayoutsAreReadAndNonsenseIsRefused) {
     EXPECT_FALSE(CDS_Queue().Read(Words({203, 1, 2, 2}).c_str(), false));
     EXPECT_FALSE(CDS_Grid().Read(Words({603, 65536, 65536}).c_str(), false));
     EXPECT_TRUE(CDS_Grid().Read(Words({603, -65536, -65536}).c_str(), false));
+}
+
+TEST_F(TextForm, AQueueLetsGoOfWhatItsTextHeldBehindItsEnd) {
+    constexpr int LENGTH = 1 << 20, ROUNDS = 50;
+    const std::string text = Words({203, 0, 0, 1, VALUE_STRING, LENGTH}) + Repeated("41", LENGTH);
+    const size_t before = Host_HeapBytesInUse();
+    for (int round = 0; round < ROUNDS; ++round) {
+        CDS_Queue queue;
+        ASSERT_TRUE(queue.Read(text.c_str(), false));
+        queue.Enqueue(RValue::Real(1));
+        EXPECT_EQ(queue.Head()->real, 1);
+    }
+    EXPECT_LT(Host_HeapBytesInUse(), before + ROUNDS / 2 * size_t(LENGTH));
 }
 
 TEST_F(TextForm, MapsKnowTheColonFormAndAreEmptiedByAnyText) {

@@ -40,19 +40,24 @@ TEST_F(HighScores, AreSorted) {
 TEST_F(HighScores, AreSavedInTheirFormat) {
     Highscore_Save();
     EXPECT_EQ(Get("home/Saga/hiscore.dat"), "(none)") << "nothing has changed";
-    Highscore_Add("Ann E", -1); // is not a score
-    Highscore_Add("Ann E", 0x01020304);
-    Highscore_Save();
+    Highscore_Add("Ann E", -1);         // is not a score
+    Highscore_Add("Ann E", 0x01020304); // from here on no crash can take it
     const std::string file = Get("home/Saga/hiscore.dat");
     const std::string nobody("\x08\0\0\0<nobody>\0\0\0\0", 16);
     EXPECT_EQ(file.substr(0, 40),
               std::string("HISC\xA8\0\0\0\x05\0\0\0Ann E\xF0\xF0\xF0\x04\x03\x02\x01", 24) + nobody);
     EXPECT_EQ(file.size(), 0xA8u);
 
+    Highscore_Load();
     Highscore_Clear();
     Highscore_Save(); // a clear alone is not kept
     Highscore_Load();
     EXPECT_EQ(Table(), "Ann E 16909060\n" + Nobody(9));
+    Highscore_Add("Bob", 1);
+    Highscore_Clear();
+    Highscore_Save();
+    Highscore_Load();
+    EXPECT_EQ(Table(), Nobody(10));
 }
 
 TEST_F(HighScores, SurviveLongNamesAndDamage) {

@@ -2,13 +2,17 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <stdexcept>
+#include <thread>
 
 #include "host/desktop/clipboard.h"
 #include "host/desktop/dialogs.h"
+#include "host/desktop/event_intake.h"
 #include "host/desktop/events.h"
 #include "host/desktop/window_native.h"
 #include "host/os/clock.h"
@@ -105,6 +109,29 @@ class RealWindow : public testing::Test {
             Host_Sleep(1000);
         }
         return lines;
+    }
+
+    // What the window is to the display, and a function of the library that speaks with it.
+    static std::pair<Display*, Window> Native() {
+        SDL_SysWMinfo native;
+        SDL_VERSION(&native.version);
+        EXPECT_TRUE(SDL_GetWindowWMInfo(window, &native));
+        return {native.info.x11.display, native.info.x11.window};
+    }
+    template<class Function> static Function* X11(const char* name) {
+        static HostLibrary library;
+        std::string problem;
+        if (!library.Find("XFlush")) library.Open("libX11.so.6", problem);
+        void* found = library.Find(name);
+        if (!found) throw std::runtime_error(name + problem);
+        return reinterpret_cast<Function*>(found);
+    }
+
+    static Lines Focus(Window on, size_t events = 2) {
+        Display* connection = Native().first;
+        X11<decltype(XSetInputFocus)>("XSetInputFocus")(connection, on, RevertToNone, CurrentTime);
+        X11<decltype(XFlush)>("XFlush")(connection);
+        return Events(events);
     }
 
     static inline std::unique_ptr<TestDisplay> display;
@@ -210,30 +237,31 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Events(1);
 }
 
+TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
+    const Window nativeWindow = Native().second;
+    {
+        const OpenDialogMark dialog;
+        EXPECT_THAT(Focus(None), ElementsAre("deactivated", "no focus"));
+        EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
+    }
+    EXPECT_THAT(Focus(None), ElementsAre("deactivated by another program", "no focus"));
+    EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
+}
+
 TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
     // The message that a window manager sends when the player closes a window.
-    SDL_SysWMinfo native;
-    SDL_VERSION(&native.version);
-    ASSERT_TRUE(SDL_GetWindowWMInfo(window, &native));
-    HostLibrary x11;
-    std::string problem;
-    ASSERT_TRUE(x11.Open("libX11.so.6", problem)) << problem;
-    const auto atom = reinterpret_cast<decltype(&XInternAtom)>(x11.Find("XInternAtom"));
-    const auto send = reinterpret_cast<decltype(&XSendEvent)>(x11.Find("XSendEvent"));
-    const auto flush = reinterpret_cast<decltype(&XFlush)>(x11.Find("XFlush"));
-    ASSERT_TRUE(atom && send && flush);
-    EXPECT_FALSE(x11.Find("no such symbol"));
-    Display* connection = native.info.x11.display;
+    const auto [connection, nativeWindow] = Native();
+    const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
     XEvent message{};
     message.xclient.type = ClientMessage;
-    message.xclient.window = native.info.x11.window;
+    message.xclient.window = nativeWindow;
     message.xclient.message_type = atom(connection, "WM_PROTOCOLS", False);
     message.xclient.format = 32;
     message.xclient.data.l[0] = long(atom(connection, "WM_DELETE_WINDOW", False));
 
     Host_PostQuit();
-    send(connection, native.info.x11.window, False, 0, &message);
-    flush(connection);
+    X11<decltype(XSendEvent)>("XSendEvent")(connection, nativeWindow, False, 0, &message);
+    X11<decltype(XFlush)>("XFlush")(connection);
     display->Play("keydown Up keyup Up");
     Host_Sleep(50'000);
     EXPECT_THAT(Events(4), ElementsAre("close", "down 38", "up 38", "quit"));
@@ -297,6 +325,38 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     EXPECT_FALSE(Host_Ask({HostQuestionKind::text, "Nobody", "can ask", "x", {}, {}}).accepted);
     setenv("PATH", path.c_str(), 1);
     std::filesystem::remove_all(folder);
+}
+
+TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
+    Focus(PointerRoot, 0); // keys go to whatever lies under the mouse
+    const struct {
+        const char* key;
+        int escape, pressed;
+    } cases[] = {{"Return", 1, 0}, {"Escape", 1, 1}, {"Escape", -1, 2}};
+    for (const auto& test : cases) {
+        std::atomic<bool> answered = false;
+        std::thread player([&] {
+            while (!answered)
+                display->Play("mousemove 512 280 sleep 0.2 key " + std::string(test.key));
+        });
+        EXPECT_EQ(Host_ShowMessage({"Box", "text", {"Abort", "Ignore", "Copy"}, test.escape}), test.pressed);
+        answered = true;
+        player.join();
+    }
+    Focus(Native().second, 0);
+}
+
+TEST_F(RealWindow, ACopiedTextDoesNotNeedWhoeverCopiedIt) {
+    const auto owner = X11<decltype(XGetSelectionOwner)>("XGetSelectionOwner");
+    Display* connection = Native().first;
+    const Atom clipboard = X11<decltype(XInternAtom)>("XInternAtom")(connection, "CLIPBOARD", False);
+    Host_SetClipboardText("before");
+    const Window before = owner(connection, clipboard);
+    Host_KeepClipboardText("größer");
+    for (int tries = 0; owner(connection, clipboard) == before && tries < 3000; ++tries)
+        Host_Sleep(10'000);
+    EXPECT_NE(owner(connection, clipboard), before);
+    EXPECT_EQ(Host_GetClipboardText(), "größer");
 }
 
 TEST_F(RealWindow, TheClipboardKeepsText) {

@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <sys/stat.h>
@@ -163,6 +165,51 @@ TEST_F(Files, WhatExistsIsFoundInAnyLetterCaseAndWhatIsNewIsNamedAsGiven) {
     EXPECT_FALSE(Host_DeleteFile("data/neu"));
     EXPECT_TRUE(Host_RemoveFolder("data/neu"));
     EXPECT_FALSE(Host_RemoveFolder("data"));
+}
+
+// Its names are read once, and other programs go on changing it.
+TEST_F(Files, ALargeFolderIsKnownAsItIsNow) {
+    constexpr int MANY = 300;
+    fs::create_directory("Large");
+    const auto fill = [] {
+        for (int i = 0; i < MANY; ++i)
+            Put("Large/File" + std::to_string(i), "");
+    };
+    const auto find = [](const char* name) {
+        const std::string path = Host_ExistingPath(name);
+        return fs::exists(path) ? path : "";
+    };
+    fill();
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(find("large/new"), "");
+        Put("Large/New", "1");
+        EXPECT_EQ(find("large/new"), "Large/New");
+        EXPECT_EQ(find("large/file299"), "Large/File299");
+        fs::rename("Large/New", "Large/NEWER");
+        EXPECT_EQ(find("large/new"), "");
+        EXPECT_EQ(find("large/newer"), "Large/NEWER");
+        Put("Other", "2");
+        renameat2(AT_FDCWD, "Other", AT_FDCWD, "Large/NEWER", RENAME_EXCHANGE);
+        EXPECT_EQ(find("large/newer"), "Large/NEWER");
+        EXPECT_EQ(Read("large/newer"), "2");
+        Put("Large/Newer", "3");
+        EXPECT_EQ(find("large/newer"), "Large/NEWER") << "always the same of several";
+
+        // More than the system reports.
+        for (int i = 0; i < 10'000; ++i)
+            fs::rename(i % 2 ? "Large/b" : "Large/NEWER", i % 2 ? "Large/NEWER" : "Large/b");
+        fs::remove("Large/Newer");
+        fs::rename("Large/NEWER", "Large/Last");
+        EXPECT_EQ(find("large/newer"), "");
+        EXPECT_EQ(find("large/last"), "Large/Last");
+
+        fs::rename("Large", "Moved");
+        fs::create_directory("Large");
+        EXPECT_EQ(find("large/last"), "");
+        EXPECT_EQ(find("moved/last"), "Moved/Last");
+        fs::remove_all("Moved");
+        fill();
+    }
 }
 
 TEST_F(Files, RenamingNeverOverwritesAndReplacingLeavesNoGap) {

@@ -10,6 +10,7 @@
 #include "network/http/http_requests.h"
 #include "network/network_test.h"
 #include "network/web_server.h"
+#include "support/fake_clock.h"
 
 namespace {
 
@@ -151,6 +152,19 @@ TEST_F(Http, OnlyACompleteDownloadReplacesTheFile) {
     std::filesystem::remove_all(folder);
 }
 
+// No frame runs until the file is there.
+TEST_F(Http, DownloadsAreWrittenBesideTheGame) {
+    std::string folder = std::filesystem::temp_directory_path() / "download-XXXXXX";
+    PathList_Add(WriteGrants, mkdtemp(folder.data()), true);
+    const WebServer server(Answering(HttpAnswer("content")));
+    Ask("http_get_file", {server.Url().c_str(), (folder + "/file").c_str()});
+    for (int tries = 0; tries < 60'000 && !std::filesystem::exists(folder + "/file"); ++tries)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_TRUE(std::filesystem::exists(folder + "/file"));
+    EXPECT_EQ(AwaitOne()["status"], "0");
+    std::filesystem::remove_all(folder);
+}
+
 TEST_F(Http, EightRunAtOnceAndTheOthersWaitInTheirOrder) {
     std::counting_semaphore mayAnswer(0);
     std::atomic<int> arrived = 0, last = -1;
@@ -189,6 +203,39 @@ TEST_F(Http, ARequestThatHangsTellsOfItsProgressAndEndsWithTheGame) {
     AsyncEvent_FreeAll();
     const WebServer next(Answering(HttpAnswer("next game")));
     EXPECT_EQ(Outcome(Get(next.Url())), "0 200 next game");
+}
+
+TEST_F(Http, AServerThatFallsSilentIsGivenUpAfterAMinute) {
+    HostFakeClock clock;
+    std::atomic<int> asked = 0;
+    const WebServer silent([&](Connection& connection) {
+        connection.ReadRequest();
+        ++asked;
+        connection.WaitForEnd();
+    });
+    std::binary_semaphore mayGoOn(0);
+    const WebServer slow([&](Connection& connection) {
+        connection.ReadRequest();
+        connection.Write("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n");
+        for (const char* piece : {"a", "b", "c"}) {
+            mayGoOn.acquire();
+            connection.Write(piece);
+        }
+    });
+    Ask("http_get", {slow.Url().c_str()});
+    for (const char* received : {"0", "1", "2"}) {
+        RunUntil([&] { return !progress.empty() && progress.back()["sizeDownloaded"] == received; });
+        clock.Advance(40'000'000);
+        mayGoOn.release();
+    }
+    EXPECT_EQ(Outcome(AwaitOne()), "0 200 abc");
+
+    for (int count = 0; count < 8; ++count)
+        Ask("http_get", {silent.Url().c_str()});
+    RunUntil([&] { return asked == 8; });
+    RunUntil([&] { return clock.Advance(1'000'000), events.size() == 8; });
+    for (const NetworkEvent& event : events)
+        EXPECT_EQ(Outcome(event), "-1 200 ");
 }
 
 TEST_F(Http, SecureServersMustProveWhoTheyAre) {

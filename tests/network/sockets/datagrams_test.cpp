@@ -104,6 +104,27 @@ TEST_F(Datagrams, OnlySoundAndNewPacketsReachTheGame) {
     EXPECT_THAT(After(0), ElementsAre(testing::SizeIs(12 + 254 * 4)));
 }
 
+TEST_F(Datagrams, DuplicatesAreKnownSecondsLater) {
+    constexpr int PACKETS = 3000;
+    const int port = PortOf(ReliableSocket());
+    for (int id = 1; id <= PACKETS; ++id) {
+        peer.SendTo(port, Reliable(1, id, "x"));
+        After(0);
+    }
+    for (const std::string& datagram :
+         {Reliable(1, 1, "x"), Reliable(1, PACKETS, "x"), Reliable(1, PACKETS + 1, "last")})
+        peer.SendTo(port, datagram);
+    RunUntil([&] { return !events.empty() && events.back().data == "last"; });
+    EXPECT_EQ(events.size(), size_t(PACKETS + 1));
+
+    // The peer's game is started anew, and counts from 1 again.
+    events.clear();
+    for (const std::string& datagram : {Reliable(1, 1, "new"), Reliable(1, 2, "x"), Reliable(1, 1, "new")})
+        peer.SendTo(port, datagram);
+    Settle();
+    EXPECT_THAT(DataOf(events), ElementsAre("new", "x"));
+}
+
 TEST_F(Datagrams, EveryPacketComesOnceOverABadLine) {
     constexpr int PACKETS = 600, FRAMES_A_PACKET = 3;
     const int sender = ReliableSocket(), receiver = ReliableSocket();

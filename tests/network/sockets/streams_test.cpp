@@ -1,10 +1,13 @@
 // TCP: servers, clients, the handshake and packets.
 #include <filesystem>
+#include <future>
 #include <random>
+#include <semaphore>
 
 #include "data/buffers/buffer_table.h"
 #include "network/network_test.h"
 #include "network/sockets/socket_table.h"
+#include "network/web_server.h"
 #include "support/fake_clock.h"
 
 namespace {
@@ -122,29 +125,38 @@ TEST_F(Streams, AClientGivesUpOnAStrangeServer) {
 }
 
 TEST_F(Streams, PacketsAreWholeWhereverTheStreamIsCut) {
-    StartServer(false);
-    const std::string stream = Text(HANDSHAKE_REPLY) + Packet("one") + Packet("") + Packet(Packet("inner"));
-    for (size_t cut = 1; cut < stream.size(); ++cut) {
-        Peer peer(this, port);
-        peer.Read(18);
-        peer.Send(stream.substr(0, cut));
-        Settle();
-        peer.Send(stream.substr(cut));
-        peer.Read(12);
-        peer.socket.Close();
-        EXPECT_THAT(DataOf(Await(5)), ElementsAre("", "one", "", Packet("inner"), "")) << cut;
+    HostFakeClock clock;
+    for (const bool raw : {false, true}) {
+        StartServer(raw);
+        const std::string stream =
+            (raw ? "" : Text(HANDSHAKE_REPLY)) + Packet("one") + Packet("") + Packet(Packet("inner"));
+        for (size_t cut = 1; cut < stream.size(); ++cut) {
+            Peer peer(this, port);
+            if (!raw) peer.Read(GREETING.size());
+            peer.Send(stream.substr(0, cut));
+            Settle();
+            peer.Send(stream.substr(cut));
+            if (!raw) peer.Read(HANDSHAKE_ANSWER.size());
+            peer.socket.Close();
+            EXPECT_THAT(DataOf(Await(5)), ElementsAre("", "one", "", Packet("inner"), "")) << cut;
+        }
     }
 }
 
 TEST_F(Streams, RawBytesAreNotHeldBack) {
+    HostFakeClock clock;
     StartServer(true);
     Peer peer = Join();
     const std::string debuggerHeader = Text(BytesOfWords(0xBE11C0DE, 44, 0));
-    for (const std::string& bytes :
-         {"x"s, "\xDE\xC0\xAD"s, "\xDE\xC0\xAD\xDE!"s, Pattern(3000), debuggerHeader}) {
+    for (const std::string& bytes : {"x"s, "\xDE\xC0\xAD\xDE!"s, Pattern(3000), debuggerHeader}) {
         peer.Send(bytes);
         EXPECT_EQ(AwaitOne().data, bytes);
     }
+    peer.Send("\xDE\xC0\xAD"); // may be the beginning of a packet, but then the rest comes soon
+    Settle();
+    EXPECT_THAT(events, IsEmpty());
+    clock.Advance(300'000);
+    EXPECT_EQ(AwaitOne().data, "\xDE\xC0\xAD");
     for (const char* piece : {"\xDE\xC0\xAD\xDE", "\x0C"}) {
         peer.Send(piece);
         Settle();
@@ -233,6 +245,35 @@ TEST_F(Streams, APeerThatDoesNotReadGetsWholePacketsOrNone) {
     for (; taken > 0; --taken)
         ASSERT_TRUE(peer.Read(700'013) == Packet(payload)) << taken;
     EXPECT_EQ(peer.ReadToEnd(), "");
+}
+
+// Also while the peer talks on: to close with its words unread would reset the connection.
+TEST_F(Streams, WhatIsSentLastArrivesWhenAGameEnds) {
+    constexpr int SIZE = 8'000'000;
+    const int buffer = BufferOf(std::string(SIZE, 'x'));
+    for (const bool endsGame : {false, true}) {
+        std::promise<size_t> received;
+        std::binary_semaphore mayRead(0);
+        const WebServer server([&](WebServer::Connection& connection) {
+            mayRead.acquire();
+            size_t count = 0;
+            for (std::string piece; !(piece = connection.Read(65'536)).empty(); count += piece.size())
+                connection.Write("and another thing");
+            received.set_value(count);
+        });
+        const int socket = NewSocket();
+        ASSERT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", server.Port()}), 0);
+        ASSERT_EQ(Ask("network_send_raw", {socket, buffer, SIZE}), SIZE);
+        Call("network_destroy", {socket});
+        mayRead.release();
+        if (endsGame) {
+            FreeAllSockets();
+            Socket_AwaitLeaving();
+        }
+        std::future<size_t> count = received.get_future();
+        RunUntil([&] { return count.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+        EXPECT_EQ(count.get(), size_t(SIZE));
+    }
 }
 
 TEST_F(Streams, AThousandClientsComeTalkAndLeave) {

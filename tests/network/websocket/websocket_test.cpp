@@ -75,14 +75,29 @@ TEST_F(WebSocketServer, EveryFormOfLengthGoesBothWays) {
     EXPECT_EQ(peer.Read(17), Frame(BINARY, Packet("abc"), false));
 }
 
+TEST_F(WebSocketServer, SoundRequestsAreAcceptedHoweverTheyAreWritten) {
+    const std::string key = "dGhlIHNhbXBsZSBub25jZQ==";
+    for (const std::string& fields :
+         {"upgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-key: " + key,
+          "UPGRADE:WebSocket\r\nConnection:keep-alive,UPGRADE\r\nSec-Websocket-Key:" + key + "  ",
+          "Connection: keep-alive\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Key: " +
+              key}) {
+        Peer peer(this, port);
+        peer.Send("GET / HTTP/1.1\r\n" + fields + "\r\n\r\n");
+        EXPECT_EQ(peer.Read(ANSWER.size()), ANSWER) << fields;
+        peer.socket.Close();
+        Await(2);
+    }
+}
+
 TEST_F(WebSocketServer, StrangeRequestsAreRefusedWithoutAnEvent) {
     const std::pair<std::string, const char*> cases[] = {
         {"P\1", "(first packet isn't a HTTP request).\nRequest data: P 01\n"},
-        {RequestWith("websocket", "WebSocket"), "('Upgrade' is not 'websocket')"},
+        {RequestWith("websocket", "h2c"), "('Upgrade' is not 'websocket')"},
         {RequestWith(", Upgrade", ""), "('Connection' does not contain 'Upgrade')"},
-        {RequestWith("Sec-", "sec-"), "('Sec-WebSocket-Key' was not sent)"},
-        {RequestWith("Connection", "connection"), "('Connection' was not sent)"},
-        {RequestWith("Upgrade:", "upgrade:"), "('Upgrade' was not sent)"},
+        {RequestWith("Sec-", "X-"), "('Sec-WebSocket-Key' was not sent)"},
+        {RequestWith("Connection", "X-Connection"), "('Connection' was not sent)"},
+        {RequestWith("Upgrade:", "X-Upgrade:"), "('Upgrade' was not sent)"},
         {"GET /" + std::string(40'000, 'a'), "(the headers are too long)"},
     };
     for (const auto& [request, line] : cases) {
@@ -108,10 +123,14 @@ TEST_F(WebSocketServer, ConnectionsEnd) {
                            "bye") +
               Frame(TEXT, "too late"));
     EXPECT_EQ(peer.Read(4), Frame(CLOSE, "\x03\xE9", false));
-    EXPECT_EQ(TakeLog(), "Socket(1): Connection closed, error code 1001.\n");
-    EXPECT_THAT(events, IsEmpty());
-    peer.socket.Close();
-    EXPECT_EQ(AwaitOne()["type"], "2");
+    EXPECT_EQ(AwaitOne()["type"], "2"); // though the peer waits for the server to hang up
+    EXPECT_EQ(TakeLog(),
+              "Socket(1): Connection closed, error code 1001.\nClient(1) Disconnected: 127.0.0.1\n");
+    EXPECT_EQ(peer.ReadToEnd(), "");
+
+    peer = Join();
+    Call("network_destroy", {client});
+    EXPECT_EQ(peer.ReadToEnd(), Frame(CLOSE, "\x03\xE8", false));
 
     for (const std::string& length : {std::string(8, '\xFF'), "\0\0\0\1\0\0\0\0"s}) {
         peer = Join();
@@ -217,17 +236,60 @@ TEST_F(WebSocketClients, FailWithAServerThatProvesNothing) {
     EXPECT_THAT(TakeLog(), HasSubstr("WebSocket connection timed out"));
 }
 
-TEST_F(WebSocketClients, ShakeHandsWithTheGamesOwnServerAndSendOneMessageAFrame) {
+TEST_F(WebSocketClients, ShakeHandsWithTheGamesOwnServerAndSendAllAtOnce) {
     const int server = Ask("network_create_server", {WEB, 0, 1});
     socket = Ask("network_create_socket", {WEB});
     ASSERT_EQ(Ask("network_connect", {socket, "127.0.0.1", PortOf(server)}), 0);
     EXPECT_EQ(AwaitOne()["type"], "1");
     for (const char* text : {"1", "2", "3", "4"})
         Ask("network_send_packet", {socket, BufferOf(text), 1});
+    ASSERT_TRUE(Socket_Get(2)->handle.WaitReadable(60'000));
     RunFrame();
-    EXPECT_LE(events.size(), 2u);
-    Call("network_destroy", {socket}); // those that have had no frame go out now
-    EXPECT_THAT(DataOf(Await(5)), ElementsAre("1", "2", "3", "4", ""));
+    EXPECT_THAT(DataOf(Await(4)), ElementsAre("1", "2", "3", "4"));
+    Call("network_destroy", {socket});
+    EXPECT_EQ(AwaitOne()["type"], "2");
+}
+
+// Also while the server falls behind, which a secure connection makes hard.
+TEST_F(WebSocketClients, SendAndReceiveAsFastAsTheGame) {
+    constexpr int FRAMES = 60, MESSAGE_BYTES = 100'000;
+    for (const bool secure : {false, true}) {
+        std::promise<void> mayRead;
+        std::promise<std::string> heard;
+        const WebServer server(
+            [&](Connection& connection) {
+                std::string answers;
+                for (int count = 0; count < 20; ++count)
+                    answers += Frame(BINARY, Pattern(3000, count), false);
+                Upgrade(connection, answers);
+                mayRead.get_future().wait();
+                heard.set_value(connection.Read(FRAMES * (MESSAGE_BYTES + 14)));
+            },
+            secure ? "IP:127.0.0.1" : nullptr);
+        server.Trust();
+        ASSERT_EQ(Connect(secure ? WEB_SECURE : WEB, "ws://127.0.0.1/", server.Port()), 0);
+        size_t before = 0, mostInAFrame = 0;
+        RunUntil([&] {
+            mostInAFrame = std::max(mostInAFrame, events.size() - before);
+            return (before = events.size()) == 20;
+        });
+        EXPECT_GE(mostInAFrame, 5u);
+        events.clear();
+
+        const int buffer = BufferOf(std::string(MESSAGE_BYTES, 'x'));
+        for (int frame = 0; frame < FRAMES; ++frame) {
+            ASSERT_EQ(Ask("network_send_raw", {socket, buffer, MESSAGE_BYTES}), MESSAGE_BYTES);
+            RunFrame();
+        }
+        mayRead.set_value();
+        std::future<std::string> whole = heard.get_future();
+        RunUntil([&] { return whole.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
+        const std::string bytes = whole.get();
+        ASSERT_EQ(bytes.size(), size_t(FRAMES * (MESSAGE_BYTES + 14)));
+        for (int frame = 0; frame < FRAMES; ++frame)
+            ASSERT_EQ(bytes.substr(frame * (MESSAGE_BYTES + 14), 2), "\x82\xFF") << frame;
+        Call("network_destroy", {socket});
+    }
 }
 
 } // namespace

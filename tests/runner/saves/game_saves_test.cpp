@@ -248,7 +248,7 @@ TEST_P(SavedGames, WaitForTheNextStepOneAtATime) {
     EXPECT_FALSE(GameSave_PerformQueuedLoad());
 }
 
-TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
+TEST(SavedGame, OfAnotherGameIsRefusedAndNoLoadOutlivesItsGame) {
     packer::GameBuilder game = EventfulGame(true);
     Bytes bytes;
     {
@@ -261,8 +261,19 @@ TEST(SavedGame, OfAnotherGameIsARuntimeErrorAndNoLoadOutlivesItsGame) {
     game.globalCode.push_back({"more", Set("global.more", 1)});
     PlayedGame played(game);
     EXPECT_FALSE(GameSave_PerformQueuedLoad());
-    EXPECT_THAT([&] { GameSave_Load(bytes); },
-                testing::ThrowsMessage<WZZVLException>(HasSubstr("Save game format has changed")));
+    EXPECT_THAT(LogOf([&] { EXPECT_FALSE(GameSave_Load(bytes)); }), HasSubstr("other variables"));
+}
+
+TEST(SavedGame, ThatWasEndingGoesOnAndALayerDoesWithoutAShaderThatIsGone) {
+    PlayedGame played(EventfulGame(true));
+    Call("layer_shader", {"Map", 5});
+    for (int request : {ROOM_CHANGE_END_GAME, ROOM_CHANGE_RESTART, ROOM_CHANGE_ABORT}) {
+        RoomChangeRequest = request;
+        const Bytes bytes = Save();
+        ASSERT_TRUE(GameSave_Load(bytes));
+        EXPECT_EQ(RoomChangeRequest, ROOM_CHANGE_NONE);
+    }
+    EXPECT_EQ(Layer_FindByName(Room_Current(), "Map")->shader, -1);
 }
 
 TEST(SavedGame, WithoutACurrentRoomKeepsNothingThatTheCollectorFrees) {
@@ -287,6 +298,19 @@ TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
     ASSERT_TRUE(GameSave_Load(bytes));
     EXPECT_EQ(Call("layer_get_id", {"Late"}).real, later);
     EXPECT_GT(Call("layer_create", {1}).real, later);
+}
+
+TEST(SavedGame, TilemapsAndOtherElementsKeepTheirNumbers) {
+    PlayedGame played(EventfulGame(true));
+    const auto numbers = [] {
+        return std::vector{Call("layer_tilemap_get_id", {"Map"}).real,
+                           Call("layer_sprite_get_id", {"Assets", "Tree"}).real,
+                           Call("layer_background_get_id", {"Sky"}).real};
+    };
+    const std::vector<double> before = numbers();
+    ASSERT_TRUE(GameSave_Load(Save()));
+    EXPECT_EQ(numbers(), before);
+    EXPECT_GT(Call("layer_sprite_create", {"Map", 0, 0, 0}).real, std::ranges::max(before));
 }
 
 TEST(SavedGame, LeavesParticleSystemsOnTheirLayers) {

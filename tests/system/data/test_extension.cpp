@@ -46,6 +46,9 @@ void Describe(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 
 extern "C" {
 
+double Double(double value); // the neighbour's
+double Quadruple(double value) { return Double(Double(value)); }
+
 void PreGraphicsInitialisation(const char* argument) { Seen += std::string(argument) + "; "; }
 double Start() { return Seen += "start; ", 0; }
 const char* TakeSeen() {
