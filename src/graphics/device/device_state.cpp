@@ -392,4 +392,7 @@ void RenderState_RestoreBlock() {
 }
 
 bool RenderState_IsLit() { return block.lighting; }
-bool RenderState_IsFoggy() { return block.fog; }
+uint8_t RenderState_ShaderFeatures() {
+    return (block.fog ? SHADER_FOG : 0) | (block.alphaTest ? SHADER_ALPHA_TEST : 0) |
+           (TexelNudge() != 0 ? SHADER_TEXEL_NUDGE : 0);
+}

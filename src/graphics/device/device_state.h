@@ -31,4 +31,4 @@ void RenderState_SetDefaults();
 void RenderState_SaveBlock();
 void RenderState_RestoreBlock();
 bool RenderState_IsLit();
-bool RenderState_IsFoggy();
+uint8_t RenderState_ShaderFeatures(); // what pixels need of the built-in shaders, see GpuShaderFeature

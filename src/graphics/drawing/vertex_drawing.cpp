@@ -18,9 +18,9 @@ struct BuiltinProgram {
     InputLayoutCache layouts;
     bool tried = false;
 };
-// Without and with fog, each in the order of GpuBuiltinShader. Those with fog are made when a game first asks
-// for it.
-std::array<std::array<BuiltinProgram, 4>, 2> builtins;
+// For each set of features those in the order of GpuBuiltinShader. Features cost time to compile, so they are
+// made when a game first asks for them.
+std::array<std::array<BuiltinProgram, 4>, SHADER_FEATURE_SETS> builtins;
 
 const std::vector<ShaderSemantic>& SemanticsOf(GpuBuiltinShader shader) {
     static const std::vector<ShaderSemantic> colour = {{USAGE_POSITION, 0}, {USAGE_COLOUR, 0}};
@@ -33,11 +33,12 @@ const std::vector<ShaderSemantic>& SemanticsOf(GpuBuiltinShader shader) {
                                                   : lit;
 }
 
-GpuProgram MakeProgram(GpuBuiltinShader which, bool fog) {
+GpuProgram MakeProgram(GpuBuiltinShader which, uint8_t features) {
     GpuDevice& device = *GR_Device();
     std::string problem;
     auto compile = [&](GpuStage stage) {
-        GpuShader shader = device.CreateShader(stage, Gpu_BuiltinShaderSource(which, stage, fog), &problem);
+        GpuShader shader =
+            device.CreateShader(stage, Gpu_BuiltinShaderSource(which, stage, features), &problem);
         GR_CHECK(device.LastResult(), "");
         return shader;
     };
@@ -53,11 +54,11 @@ GpuProgram MakeProgram(GpuBuiltinShader which, bool fog) {
     return program;
 }
 
-BuiltinProgram& GetBuiltin(GpuBuiltinShader which, bool fog) {
-    BuiltinProgram& builtin = builtins[fog][size_t(which)];
+BuiltinProgram& GetBuiltin(GpuBuiltinShader which, uint8_t features) {
+    BuiltinProgram& builtin = builtins[features][size_t(which)];
     if (!builtin.tried) {
         builtin.tried = true;
-        builtin.program = MakeProgram(which, fog);
+        builtin.program = MakeProgram(which, features);
     }
     return builtin;
 }
@@ -80,7 +81,7 @@ void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout)
                               : RenderState_IsLit()       ? GpuBuiltinShader::lit
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
-    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_IsFoggy());
+    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_ShaderFeatures());
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
 }
@@ -133,7 +134,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
 
 void BuiltinShaders_Create() {
     for (size_t i = 0; i < builtins[0].size(); ++i)
-        GetBuiltin(GpuBuiltinShader(i), false);
+        GetBuiltin(GpuBuiltinShader(i), 0);
 }
 
 void BuiltinShaders_Release() {

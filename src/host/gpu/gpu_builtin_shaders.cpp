@@ -104,9 +104,11 @@ in float zv_fogged;
 layout(location = 0) out vec4 zv_pixel;
 
 void Finish(vec4 colour) {
+#ifdef ALPHA_TEST
     // An alpha that equals the reference may have been rounded the other way.
     if (zv_alphaTest != 0 && colour.a <= zv_alphaReference + 1e-5)
         discard;
+#endif
 #ifdef FOG
     if (zv_mist != 0)
         colour.rgb = mix(colour.rgb, vec3(zv_fogRed, zv_fogGreen, zv_fogBlue), clamp(zv_fogged, 0.0, 1.0));
@@ -124,15 +126,22 @@ void main() { Finish(zv_colour); }
 const char* const TEXTURED_PIXEL = R"(
 layout(binding = 0) uniform sampler2D simpleTexture;
 void main() {
+    vec2 place = zv_texture;
+#ifdef TEXEL_NUDGE
     vec2 inwards = sign(dFdx(zv_texture) + dFdy(zv_texture)) / vec2(textureSize(simpleTexture, 0));
-    Finish(texture(simpleTexture, zv_texture + inwards * zv_texelNudge) * zv_colour);
+    place += inwards * zv_texelNudge;
+#endif
+    Finish(texture(simpleTexture, place) * zv_colour);
 }
 )";
 
 } // namespace
 
-std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, bool fog) {
-    std::string head = std::string(VERSION) + (fog ? "#define FOG\n" : "");
+std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uint8_t features) {
+    std::string head = VERSION;
+    if (features & SHADER_FOG) head += "#define FOG\n";
+    if (features & SHADER_ALPHA_TEST) head += "#define ALPHA_TEST\n";
+    if (features & SHADER_TEXEL_NUDGE) head += "#define TEXEL_NUDGE\n";
     bool plain = shader == GpuBuiltinShader::colour;
     if (stage == GpuStage::pixel) return head + PIXEL_CONSTANTS + (plain ? COLOUR_PIXEL : TEXTURED_PIXEL);
     const char* body = plain ? COLOUR_VERTEX : shader == GpuBuiltinShader::lit ? LIT_VERTEX : TEXTURED_VERTEX;

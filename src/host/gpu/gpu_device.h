@@ -261,12 +261,19 @@ std::unique_ptr<GpuDevice> Gpu_CreateOpenGL();
 // vertex 0: world, world x view, world x view x projection (row vectors, 64 bytes each);
 // vertex 1: lighting on, fog on (integers), fog start, 1 / fog range;
 // vertex 2 (lit only): ambient colour, 8 directional lights, 8 point lights, each vector, range, colour;
-// pixel 0: fog on (integer), fog colour, alpha test on (integer), alpha reference.
+// pixel 0: fog on (integer), fog colour, alpha test on (integer), alpha reference, texel nudge.
 enum class GpuBuiltinShader : uint8_t {
     colour,   // POSITION, COLOR
     textured, // POSITION, COLOR, TEXCOORD
     unlit,    // POSITION, NORMAL, COLOR, TEXCOORD
     lit,      // as unlit, with the lights
 };
-// Without fog they draw a third faster on a software renderer.
-std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, bool fog);
+// What a draw can have switched on. Every pixel pays for it, which a software renderer feels: without any of
+// them it draws up to twice as fast.
+enum GpuShaderFeature : uint8_t {
+    SHADER_FOG = 1,
+    SHADER_ALPHA_TEST = 2,
+    SHADER_TEXEL_NUDGE = 4, // for pictures that are not smoothed; see there
+};
+constexpr size_t SHADER_FEATURE_SETS = 8;
+std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uint8_t features);

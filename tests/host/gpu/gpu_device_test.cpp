@@ -103,8 +103,8 @@ class Painter {
 
   private:
     GpuShader Compile(GpuStage stage, std::string& problem) {
-        return device.CreateShader(stage, Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, stage, true),
-                                   &problem);
+        return device.CreateShader(
+            stage, Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, stage, SHADER_FOG), &problem);
     }
     void SetConstants(GpuStage stage, int slot, const void* data, size_t size) {
         GpuBuffer buffer = device.CreateBuffer(GpuBufferKind::constant, size, false);
@@ -360,7 +360,7 @@ TEST_F(GpuDrawing, DrawsIntoSeveralTargetsAtOnce) {
     std::string source =
         "#version 450 core\nlayout(location = 0) out vec4 first;\nlayout(location = 1) out vec4 second;"
         "\nvoid main() { first = vec4(1, 0, 0, 1); second = vec4(0, 1, 0, 1); }\n";
-    std::string vertexSource = Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, GpuStage::vertex, false);
+    std::string vertexSource = Gpu_BuiltinShaderSource(GpuBuiltinShader::textured, GpuStage::vertex, 0);
     painter.program = device->CreateProgram(device->CreateShader(GpuStage::vertex, vertexSource),
                                             device->CreateShader(GpuStage::pixel, source));
     GpuTexture first = painter.MakeTarget(), second = painter.MakeTarget();
