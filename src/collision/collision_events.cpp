@@ -13,7 +13,8 @@
 #include "object/events.h"
 #include "object/objects.h"
 
-std::set<uint64_t> g_CollisionObjectPairs;
+std::unordered_set<uint64_t> g_CollisionObjectPairs;
+std::unordered_map<int32_t, int32_t> g_CollisionPartnerCounts;
 
 namespace {
 
@@ -126,7 +127,17 @@ void TakePart(CObject* object) {
         CollisionTree_Insert(instance);
 }
 
+void ListPair(int32_t object, int32_t other) {
+    if (!g_CollisionObjectPairs.insert(CollisionPair_Of(object, other)).second || other < 0) return;
+    ++g_CollisionPartnerCounts[object];
+    if (other != object) ++g_CollisionPartnerCounts[other];
+}
+
 } // namespace
+
+uint64_t CollisionPair_Of(int32_t object, int32_t other) {
+    return uint64_t(std::max(object, other)) << 32 | uint32_t(std::min(object, other));
+}
 
 void CreateColPairs() {
     const int64_t start = Timing_Time();
@@ -142,9 +153,7 @@ void CreateColPairs() {
             const auto other = static_cast<int32_t>(event.key);
             TakePart(object);
             TakePart(Object_Get(other));
-            if (listsPairs)
-                g_CollisionObjectPairs.insert(uint64_t(std::max(index, other)) << 32 |
-                                              uint32_t(std::min(index, other)));
+            if (listsPairs) ListPair(index, other);
         }
         withEvents += listsPairs && hasEvent;
     }
@@ -155,4 +164,7 @@ void CreateColPairs() {
                         int(g_CollisionObjectPairs.size()));
 }
 
-void FreeColPairs() { g_CollisionObjectPairs.clear(); }
+void FreeColPairs() {
+    g_CollisionObjectPairs.clear();
+    g_CollisionPartnerCounts.clear();
+}

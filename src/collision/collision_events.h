@@ -4,13 +4,16 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 void HandleCollision();
 
-// Which objects have collision events for each other, by index, the larger one in the upper half. Filled only
-// for games that may use physics.
-extern std::set<uint64_t> g_CollisionObjectPairs;
+// Which objects have collision events for each other, and with how many others (or itself) each has one.
+// Filled only for games that may use physics.
+uint64_t CollisionPair_Of(int32_t object, int32_t other); // the larger index in the upper half
+extern std::unordered_set<uint64_t> g_CollisionObjectPairs;
+extern std::unordered_map<int32_t, int32_t> g_CollisionPartnerCounts; // by object
 
 void CreateColPairs();
 void FreeColPairs();

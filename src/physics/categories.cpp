@@ -11,20 +11,15 @@ namespace {
 
 constexpr size_t MOST_CATEGORIES = 32;
 
-std::vector<int32_t> PartnersOf(int32_t object) {
-    std::vector<int32_t> partners;
-    for (uint64_t pair : g_CollisionObjectPairs) {
-        const auto larger = int32_t(pair >> 32), smaller = int32_t(pair);
-        if (smaller >= 0 && (larger == object || smaller == object))
-            partners.push_back(larger == object ? smaller : larger);
-    }
-    return partners;
+int32_t CountPartners(int32_t object) {
+    const auto found = g_CollisionPartnerCounts.find(object);
+    return found != g_CollisionPartnerCounts.end() ? found->second : 0;
 }
 
 // The farthest ancestor up to which all have as many partners.
-int32_t HolderOf(int32_t object, size_t partnerCount) {
+int32_t HolderOf(int32_t object) {
     const CObject* holder = Object_Get(object);
-    while (holder && holder->parent && PartnersOf(holder->parent->index).size() == partnerCount)
+    while (holder && holder->parent && CountPartners(holder->parent->index) == CountPartners(object))
         holder = holder->parent;
     return holder ? holder->index : object;
 }
@@ -37,9 +32,8 @@ int32_t CollisionCategoryTable::Find(int32_t holder) const {
 }
 
 int32_t CollisionCategoryTable::Assign(int32_t object) {
-    const std::vector<int32_t> partners = PartnersOf(object);
-    if (partners.empty()) return -1;
-    const int32_t holder = HolderOf(object, partners.size());
+    if (CountPartners(object) == 0) return -1;
+    const int32_t holder = HolderOf(object);
     if (Find(holder) < 0 && categories.size() == MOST_CATEGORIES) {
         Error_Raise(
             "Unable to assign a collision category for object %s.\nConsider using parenting to reduce "
@@ -49,9 +43,10 @@ int32_t CollisionCategoryTable::Assign(int32_t object) {
     }
     if (Find(holder) < 0) categories.push_back({holder});
     const int32_t own = Find(holder);
-    for (int32_t partner : partners) {
-        const int32_t other = Find(partner);
-        if (other < 0 || categories[own].mask >> other & 1) continue;
+    for (int32_t other = 0; other < int32_t(categories.size()); ++other) {
+        const bool areJoined = categories[own].mask >> other & 1;
+        if (areJoined || !g_CollisionObjectPairs.contains(CollisionPair_Of(object, categories[other].holder)))
+            continue;
         categories[own].mask |= 1u << other;
         categories[other].mask |= 1u << own;
         masksChanged = true;

@@ -173,8 +173,10 @@ TEST_F(CollisionStage, ListsThePairsOfObjectsForPhysics) {
     Log(wall, EVENT_COLLISION, ball);
     Log(ball, EVENT_COLLISION, wall);
     Log(ball, EVENT_COLLISION, ball);
-    EXPECT_THAT(g_CollisionObjectPairs,
-                ElementsAre(uint64_t(ball) << 32 | uint32_t(ball), uint64_t(wall) << 32 | uint32_t(ball)));
+    EXPECT_THAT(g_CollisionObjectPairs, testing::UnorderedElementsAre(uint64_t(ball) << 32 | uint32_t(ball),
+                                                                      uint64_t(wall) << 32 | uint32_t(ball)));
+    EXPECT_THAT(g_CollisionPartnerCounts,
+                testing::UnorderedElementsAre(testing::Pair(ball, 2), testing::Pair(wall, 1)));
     EXPECT_TRUE(Object_Get(wall)->hasCollisionEvents);
     EXPECT_FALSE(Object_Get(cloud)->hasCollisionEvents);
 }
