@@ -13,8 +13,8 @@ void IO_Update(); // the input step of a frame
 
 // --- what the window tells. Modifiers are those of host/desktop/events.h, positions are in the client area
 // ---
-void IO_OnKeyDown(int key, int modifiers, bool repeat);
-void IO_OnKeyUp(int key, int modifiers);
+void IO_OnKeyDown(int key, bool repeat);
+void IO_OnKeyUp(int key);
 void IO_OnChar(char32_t character);
 void IO_OnMouseMove(int x, int y);
 void IO_OnButtonDown(int button, int x, int y);

@@ -21,7 +21,7 @@ void IO_SetKeyMap(int key, int seenAs) {
 int IO_GetKeyMap(int key) { return Input_IsKey(key) ? KeyMap[key] : key; }
 void IO_ResetKeyMap() { std::iota(std::begin(KeyMap), std::end(KeyMap), 0); }
 
-void IO_OnKeyDown(int pressedKey, int, bool repeat) {
+void IO_OnKeyDown(int pressedKey, bool repeat) {
     const int key = IO_GetKeyMap(pressedKey);
     if (!Input_IsKey(key)) return;
     KeyboardState& keyboard = LiveInput.keyboard;
@@ -31,7 +31,7 @@ void IO_OnKeyDown(int pressedKey, int, bool repeat) {
     keyboard.keys.down.set(key);
 }
 
-void IO_OnKeyUp(int releasedKey, int) {
+void IO_OnKeyUp(int releasedKey) {
     if (releasedKey == KEY_SHIFT && Host_IsKeyDown(KEY_SHIFT)) return; // the other one is still held
     const int key = IO_GetKeyMap(releasedKey);
     if (!Input_IsKey(key)) return;

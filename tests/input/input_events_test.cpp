@@ -37,15 +37,15 @@ TEST_F(InputEvents, KeysComeInAscendingOrderAndTheAnyKeyLast) {
     Create(object);
     Create(other);
     EXPECT_EQ(Frame(HandleKeyboard), "1:5.0 1:9.0 1:10.0");
-    IO_OnKeyDown(38, 0, false);
-    IO_OnKeyDown(37, 0, false);
+    IO_OnKeyDown(38, false);
+    IO_OnKeyDown(37, false);
     EXPECT_EQ(Frame(HandleKeyboard), "1:5.37 1:9.37 1:5.38 2:5.38 1:9.38 1:5.1 1:9.1 1:10.0");
-    IO_OnKeyUp(37, 0);
+    IO_OnKeyUp(37);
     EXPECT_EQ(Frame(HandleKeyboard), "1:10.37 1:5.38 2:5.38 1:5.1 1:9.0 1:10.1");
-    IO_OnKeyUp(38, 0);
+    IO_OnKeyUp(38);
     Frame(HandleKeyboard);
     for (int key : {7, 200}) { // no events of their own; only the second one counts as any key
-        IO_OnKeyDown(key, 0, false);
+        IO_OnKeyDown(key, false);
         EXPECT_EQ(Frame(HandleKeyboard), key == 7 ? "1:5.0 1:9.0 1:10.0" : "1:5.1 1:9.1 1:10.0") << key;
     }
 }
@@ -57,10 +57,10 @@ TEST_F(InputEvents, WhoIsMadeByAnEventWaitsForTheNext) {
         Create(object);
     });
     Create(object);
-    IO_OnKeyDown(32, 0, false);
+    IO_OnKeyDown(32, false);
     EXPECT_EQ(Frame(HandleKeyboard), "1:9.32");
-    IO_OnKeyUp(32, 0);
-    IO_OnKeyDown(32, 0, false);
+    IO_OnKeyUp(32);
+    IO_OnKeyDown(32, false);
     EXPECT_EQ(Frame(HandleKeyboard), "1:9.32 2:9.32");
 }
 

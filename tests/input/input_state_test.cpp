@@ -13,9 +13,9 @@ class Input : public testing::Test {
     }
     ~Input() override { IO_Init(); }
 
-    static void Press(int key) { IO_OnKeyDown(key, 0, false); }
-    static void Repeat(int key) { IO_OnKeyDown(key, 0, true); }
-    static void Release(int key) { IO_OnKeyUp(key, 0); }
+    static void Press(int key) { IO_OnKeyDown(key, false); }
+    static void Repeat(int key) { IO_OnKeyDown(key, true); }
+    static void Release(int key) { IO_OnKeyUp(key); }
     static void Type(std::u32string_view text) {
         for (char32_t character : text)
             IO_OnChar(character);

@@ -13,7 +13,7 @@ class InputVariables : public ObjectWorld {
 
 // Each row reads right after it was written, and again in the next frame.
 TEST_F(InputVariables, TakeOnlyWhatCanBe) {
-    IO_OnKeyDown('B', 0, false);
+    IO_OnKeyDown('B', false);
     IO_OnChar('b');
     IO_OnButtonDown(3, 0, 0);
     IO_Update();

@@ -151,8 +151,8 @@ TEST(RollbackInput, KeysArriveWithTheirEdges) {
         game.Frames(1);
         return Input(0, {"left", "left_pressed", "left_released"});
     };
-    const auto press = [](int key) { IO_OnKeyDown(key, 0, false); };
-    const auto release = [](int key) { IO_OnKeyUp(key, 0); };
+    const auto press = [](int key) { IO_OnKeyDown(key, false); };
+    const auto release = [](int key) { IO_OnKeyUp(key); };
     EXPECT_EQ(after(press, 37), "1 1 0");
     EXPECT_EQ(after(press, 'Q'), "1 0 0");
     EXPECT_EQ(after(press, 'A'), "1 1 0");
@@ -192,8 +192,8 @@ TEST(RollbackInput, ASyncTestReadsMockedPlayersFromTheDevices) {
     Call("rollback_use_random_input", {false});
     Call("rollback_start_game", {3});
     game.Frames(1);
-    IO_OnKeyDown('I', 0, false);
-    IO_OnKeyDown('A', 0, false);
+    IO_OnKeyDown('I', false);
+    IO_OnKeyDown('A', false);
     game.Frames(1);
     EXPECT_EQ(Input(0, {"w", "w_pressed", "a"}), "0 0 1");
     EXPECT_EQ(Input(1, {"w", "w_pressed", "a"}), "true true 0");

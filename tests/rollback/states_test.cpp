@@ -194,7 +194,7 @@ Outcome PlayAgainst(uint16_t port, std::unique_ptr<UdpSocket> socket, int player
     std::minstd_rand whim(player + 1);
     for (int waits = 0; Rollback.currentFrame < VERDICT_FRAME + 20 && waits < 120'000;) {
         const int key = std::array<int, 4>{37, 39, ' ', 'Z'}[whim() % 4];
-        whim() % 2 ? IO_OnKeyDown(key, 0, false) : IO_OnKeyUp(key, 0);
+        whim() % 2 ? IO_OnKeyDown(key, false) : IO_OnKeyUp(key);
         const int64_t before = Rollback.currentFrame;
         game.Frames(1);
         if (Rollback.currentFrame > before) continue;

@@ -19,7 +19,7 @@ TEST(Dialogs, ModalOnesAnswerAndForgetTheKeys) {
     HostFakeDialogs dialogs;
     PlayedGame game(GameThatAnswers(Note("none")));
     game.Frames(1);
-    IO_OnKeyDown('A', 0, false);
+    IO_OnKeyDown('A', false);
     game.Frames(1);
     dialogs.buttons = {0, 0, 1};
     dialogs.answers = {{true, "12.5 kg"}, {false}, {true, "Ada"}, {false}};

@@ -18,6 +18,8 @@ namespace {
 // The user holds the window's edge until the mouse buttons are up and the size has rested this long.
 constexpr uint32_t SIZING_REST = 150; // milliseconds
 
+enum Modifier { MODIFIER_SHIFT = 1, MODIFIER_ALT = 2, MODIFIER_CONTROL = 4 };
+
 std::deque<HostEvent> waiting;
 std::atomic<bool> quitPosted{false};
 int openDialogs = 0;
@@ -75,7 +77,6 @@ void AddKey(HostWindow* window, int key, bool down, bool repeat, int modifiers) 
     event.side = HasSides(key) ? key : 0;
     event.repeat = repeat;
     event.system = system;
-    event.modifiers = modifiers;
     if (!down) return;
     if (system && key == KEY_ENTER && !repeat)
         Add(HostEventKind::command, window).command = HostCommand::switchFullScreen;

@@ -17,7 +17,7 @@ enum class HostEventKind {
     deactivated,   // it no longer is: `otherProgram` unless a dialog of this program took over
     focusGained,   // the keyboard's
     focusLost,     // all keys are released before this one
-    keyDown,       // `key`, `side`, `repeat`, `system`, `modifiers`
+    keyDown,       // `key`, `side`, `repeat`, `system`
     keyUp,         // the same
     character,     // `character`, right after the key-down that typed it
     command,       // `command`, in place of what the keys would have done
@@ -33,8 +33,6 @@ enum class HostCommand {
     closeWindow,      // Alt+F4; the F4 key's way down does not arrive
 };
 
-enum HostModifiers : int { MODIFIER_SHIFT = 1, MODIFIER_ALT = 2, MODIFIER_CONTROL = 4 };
-
 struct HostEvent {
     HostEventKind kind = HostEventKind::quit;
     HostWindow* window = nullptr; // null where it concerns the whole program
@@ -43,11 +41,10 @@ struct HostEvent {
     bool sizing = false;
     bool otherProgram = false;
 
-    int key = 0;         // Shift, Ctrl and Alt as 16 to 18 ...
-    int side = 0;        // ... and here as 160 to 165; 0 for all other keys
-    bool repeat = false; // the key was down already
-    bool system = false; // pressed together with Alt
-    int modifiers = 0;
+    int key = 0;            // Shift, Ctrl and Alt as 16 to 18 ...
+    int side = 0;           // ... and here as 160 to 165; 0 for all other keys
+    bool repeat = false;    // the key was down already
+    bool system = false;    // pressed together with Alt
     char32_t character = 0; // also control characters: 8 for Backspace, 13 for Enter
     HostCommand command = HostCommand::switchFullScreen;
 

@@ -156,6 +156,7 @@ void PlayFrame() {
     Profiler::BeginStep();
     DoAStep();
     Profiler::EndStep();
+    Runner_FinishClicks();
     VirtualKeys_Draw();
     End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);
     Run_HandleRoomChange();
@@ -225,7 +226,10 @@ void Run_Start() {
     OutputConsole.Output("**********************************.\n");
     FrameTiming_Start();
     LastStep = Timing_Time();
-    if (!GameHeader_DebuggerDisabled) Profiler::Init(CommandLine.profileFile, CommandLine.profileSeconds);
+    if (!GameHeader_DebuggerDisabled)
+        Profiler::Init(CommandLine.profileFile, CommandLine.profileSeconds);
+    else if (!CommandLine.profileFile.empty())
+        DebugConsole.Output("No profile: the game's data file switches debugging off\n");
     Debug_EnterMainLoop();
 }
 

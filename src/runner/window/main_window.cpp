@@ -1,7 +1,9 @@
 #include "runner/window/main_window.h"
 
 #include <algorithm>
+#include <bitset>
 #include <utility>
+#include <vector>
 
 #include "core/consoles.h"
 #include "graphics/device/device.h"
@@ -26,6 +28,11 @@ constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not wor
 bool ResizedByUser = false;
 bool HasQuit = false;
 int HeldButtons = 0;
+
+// A touchpad or a remote desktop may let go so soon that no frame would see the click. Then the release waits
+// for the frame after it.
+std::bitset<8> FreshButtons; // pressed since the last frame, by number
+std::vector<HostEvent> LateReleases;
 
 // --- creation ----------------------------------------------------------------------------------------------
 
@@ -82,6 +89,8 @@ bool Runner_CreateMainWindow(int width, int height) {
 void Runner_DestroyWindow() {
     if (GameDisplay.window) Host_DestroyWindow(std::exchange(GameDisplay.window, nullptr));
     HeldButtons = 0;
+    FreshButtons.reset();
+    LateReleases.clear();
     ResizedByUser = false;
 }
 
@@ -144,9 +153,9 @@ void TakeKey(const HostEvent& event) {
     for (int key : keys) {
         if (key == 0) continue;
         if (event.kind == HostEventKind::keyDown)
-            IO_OnKeyDown(key, event.modifiers, event.repeat);
+            IO_OnKeyDown(key, event.repeat);
         else
-            IO_OnKeyUp(key, event.modifiers);
+            IO_OnKeyUp(key);
     }
 }
 
@@ -156,6 +165,9 @@ void TakeButton(const HostEvent& event) {
     if (event.kind == HostEventKind::buttonDown) {
         if (HeldButtons++ == 0) Host_CaptureMouse(true);
         IO_OnButtonDown(event.button, x, y);
+        FreshButtons.set(event.button);
+    } else if (FreshButtons[event.button]) {
+        LateReleases.push_back(event);
     } else {
         HeldButtons = std::max(HeldButtons - 1, 0);
         if (HeldButtons == 0) Host_CaptureMouse(false);
@@ -207,6 +219,12 @@ void Runner_TakeEvent(const HostEvent& event) {
         Joystick_Detect();
         return Gamepad_Rescan();
     }
+}
+
+void Runner_FinishClicks() {
+    FreshButtons.reset();
+    for (const HostEvent& release : std::exchange(LateReleases, {}))
+        TakeButton(release);
 }
 
 void Runner_PostQuit() { Host_PostQuit(); }

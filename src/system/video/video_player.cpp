@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "audio/audio.h"
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "data/buffers/buffer_table.h"
@@ -50,7 +51,7 @@ bool VideoPlayer::Open(const std::string& path, std::string& problem) {
     std::unique_ptr<HostSoundTrack> track = HostSoundTrack::Open(path, soundProblem);
     if (!pictures && !track) return false;
     duration = pictures ? pictures->Duration() : track->Duration();
-    if (track) sound = std::make_unique<VideoSound>(std::move(track));
+    if (track && !AudioSwitchedOff) sound = std::make_unique<VideoSound>(std::move(track));
     if (sound && !sound->HasOutput()) sound.reset();
     position = 0;
     volume = 1;

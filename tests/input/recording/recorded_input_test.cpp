@@ -29,12 +29,12 @@ class OtherInput : public testing::Test {
 
     OtherInput() { game.FrameNotes(); } // of the sound system
     std::string PlayThreeFrames() {
-        IO_OnKeyDown('A', 0, false);
+        IO_OnKeyDown('A', false);
         IO_OnChar(U'é');
         game.Frames(1);
         IO_OnButtonDown(2, 5, 6);
         game.Frames(1);
-        IO_OnKeyUp('A', 0);
+        IO_OnKeyUp('A');
         IO_OnButtonUp(2, 5, 6);
         return game.FrameNotes();
     }
@@ -51,7 +51,7 @@ TEST_F(OtherInput, AFilePlaysBackWhatWasRecordedUpToItsLastWholeFrame) {
 
     InputFiles.playback = file;
     IO_Init();
-    IO_OnKeyDown('A', 0, false); // the player has no say
+    IO_OnKeyDown('A', false); // the player has no say
     EXPECT_EQ(game.FrameNotes(6), played);
     EXPECT_EQ(IO_GetKeyString(), "é");
 

@@ -5,6 +5,7 @@
 
 #include "graphics/window/window_services.h"
 #include "host/desktop/events.h"
+#include "input/input_state.h"
 #include "support/played_game.h"
 
 namespace {
@@ -32,4 +33,15 @@ TEST(FullScreen, FollowsTheScreensResolution) {
     played.Frames(FRAMES_UNTIL_RESET);
     EXPECT_EQ(GameDisplay.backBufferSize, screen);
     EXPECT_EQ(GameDisplay.renderSize, screen);
+}
+
+TEST(MainWindow, AClickWithinOneFrameIsPressedAndThenReleased) {
+    PlayedGame played(EmptyGame());
+    played.Frames(1);
+    for (HostEventKind kind : {HostEventKind::buttonDown, HostEventKind::buttonUp})
+        Runner_TakeEvent({.kind = kind, .window = GameDisplay.window, .button = 1});
+    played.Frames(1);
+    EXPECT_TRUE(IO_ButtonPressed(1, 0) && IO_ButtonDown(1, 0) && !IO_ButtonReleased(1, 0));
+    played.Frames(1);
+    EXPECT_TRUE(!IO_ButtonPressed(1, 0) && !IO_ButtonDown(1, 0) && IO_ButtonReleased(1, 0));
 }
