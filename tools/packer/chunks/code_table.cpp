@@ -34,6 +34,13 @@ bool IsBuiltInFunction(const std::string& name) {
     return names.contains(name);
 }
 
+bool HasWord(const std::string& text, const std::string& word) {
+    ListingLine line("", text);
+    while (!line.AtEnd())
+        if (line.Word() == word) return true;
+    return false;
+}
+
 void SetWord(std::vector<uint8_t>& bytes, size_t offset, uint32_t word) {
     std::memcpy(&bytes[offset], &word, sizeof word);
 }
@@ -111,22 +118,21 @@ void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
     });
 }
 
-// A name that nobody knows would fail only when the game comes to it.
-void CodeTable::CheckNames(const AssembledCode& code, const SourceText& place) const {
-    const auto fail = [&](const std::string& name, const std::string& fault) {
-        SourceText found = place;
+// A name that nobody knows would fail only when the game comes to it. Listings that come from no file are
+// those of programs, which may bring functions along.
+void CodeTable::CheckNames(const AssembledCode& code, SourceText place) const {
+    if (place.file.empty()) return;
+    for (const NamedOperand& use : code.functions) {
+        if (IsBuiltInFunction(use.name) || scripts.contains(use.name) || entryNumbers.contains(use.name) ||
+            extensionFunctions.contains(use.name))
+            continue;
         std::istringstream lines(code.source);
-        for (std::string text; std::getline(lines, text);) {
-            ++found.line;
-            for (ListingLine line("", text); !line.AtEnd();)
-                if (line.Word() == name) throw PackError(found.Place() + fault);
-        }
-        throw PackError(code.name + ": " + fault);
-    };
-    for (const NamedOperand& use : code.functions)
-        if (!IsBuiltInFunction(use.name) && !scripts.contains(use.name) && !entryNumbers.contains(use.name) &&
-            !extensionFunctions.contains(use.name))
-            fail(use.name, "There is no function " + use.name);
+        std::string text;
+        do
+            ++place.line;
+        while (std::getline(lines, text) && !HasWord(text, use.name));
+        throw PackError(place.Place() + "There is no function " + use.name);
+    }
 }
 
 void CodeTable::JoinStreams() {

@@ -42,7 +42,7 @@ class CodeTable {
     void Add(AssembledCode code);
     std::string StoredFunctionName(const std::string& name) const;
     void JoinStreams();
-    void CheckNames(const AssembledCode& code, const SourceText& place) const;
+    void CheckNames(const AssembledCode& code, SourceText place) const;
     void LinkUses(Uses& uses, uint32_t operandBits);
     void WriteCode();
     void WriteVariables();
