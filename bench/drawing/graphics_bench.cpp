@@ -9,6 +9,7 @@
 
 #include "bench_display.h"
 #include "graphics/device/device.h"
+#include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -67,10 +68,29 @@ void QuadsOnRecorder(benchmark::State& state) {
 }
 BENCHMARK(QuadsOnRecorder)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
 
+// The scenes that games are made of; the peer's main.lua has the same.
+enum Scene { SPRITES, TURNED_SPRITES, HEALTH_BARS, BLEND_CHANGES, WHOLE_PICTURES };
+constexpr const char* SCENE_NAMES[] = {"sprites", "turned", "bars", "blends", "pictures"};
+
+void DrawScene(Scene scene, int count, const std::vector<int>& pages, int wholePicture) {
+    if (scene == SPRITES) return DrawSprites(pages, count);
+    for (int i = 0; i < count; ++i) {
+        const auto x = float(i * 37 % (WIDTH - 32)), y = float(i * 91 % (HEIGHT - 32));
+        if (scene == WHOLE_PICTURES) {
+            GR_Texture_DrawExt(wholePicture, 0, 0, 0, 0, 1, 1, 0, 0xFFFFFF, 1);
+            continue;
+        }
+        if (scene == BLEND_CHANGES) GR_SetBlendPreset(i % 2);
+        GR_Texture_DrawExt(pages[0], 0, 0, x, y, 1, 1, scene == TURNED_SPRITES ? float(i) : 0, 0xFFFFFF, 1);
+        if (scene == HEALTH_BARS) GR_Draw_Rectangle(x, y, x + 30, y + 4, false);
+    }
+    GR_SetBlendPreset(0);
+}
+
 // Milliseconds, or 0 where LÖVE is not installed.
-double MeasureLove(int sprites) {
-    std::string command = "SDL_VIDEODRIVER=offscreen SPRITES=" + std::to_string(sprites) +
-                          " love '" LOVE_SPRITES_FOLDER "' 2>/dev/null";
+double MeasureLove(Scene scene, int count) {
+    std::string command = std::string("SDL_VIDEODRIVER=offscreen SCENE=") + SCENE_NAMES[scene] +
+                          " COUNT=" + std::to_string(count) + " love '" LOVE_SCENES_FOLDER "' 2>/dev/null";
     FILE* love = popen(command.c_str(), "r");
     char text[64] = "";
     if (love && !std::fgets(text, sizeof text, love)) text[0] = 0;
@@ -78,21 +98,25 @@ double MeasureLove(int sprites) {
     return std::atof(text);
 }
 
-// A frame as games draw it: so many sprites of 32 x 32 into an off-screen picture, which is copied to the
-// frame and from there to the window.
+// A frame as games draw it: a scene into an off-screen picture, which is copied to the frame and from there
+// to the window.
 void FrameBesideLove(benchmark::State& state) {
+    const auto scene = Scene(state.range(0));
+    const auto count = int(state.range(1));
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     SDL_InitSubSystem(SDL_INIT_VIDEO);
     SDL_Window* window = SDL_CreateWindow("bench", 0, 0, WIDTH, HEIGHT, SDL_WINDOW_OPENGL);
     StartGraphics(Gpu_CreateOpenGL(), window);
     auto pages = MakePages(1);
+    const std::vector<uint32_t> pixels(WIDTH * HEIGHT, 0xC0FFFFFF);
+    const int wholePicture = GR_Texture_CreateFromMemory(WIDTH, HEIGHT, pixels.data(), pixels.size() * 4);
     TextureD3D* room = TextureD3D_Create(WIDTH, HEIGHT, 0, CREATE_TARGET | CREATE_DEPTH, TEXTURE_RGBA8);
     int64_t frames = 0;
     auto start = SDL_GetPerformanceCounter();
     for (auto _ : state) {
         BeginPicture(room);
         GR_Draw_Clear(0xFF000000);
-        DrawSprites(pages, int(state.range(0)));
+        DrawScene(scene, count, pages, wholePicture);
         GR_D3D_SetRenderTarget(0, GR_D3D_GetDisplayTarget());
         GR_D3D_CopyToTarget(room, 0, 0);
         End_Frame(true);
@@ -105,15 +129,20 @@ void FrameBesideLove(benchmark::State& state) {
     GR_UseDevice(nullptr);
     SDL_DestroyWindow(window);
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
-    if (double love = MeasureLove(int(state.range(0)))) {
+    state.SetLabel(SCENE_NAMES[scene]);
+    if (double love = MeasureLove(scene, count)) {
         state.counters["love_ms"] = love;
         state.counters["of_love"] = own / love;
     }
 }
 BENCHMARK(FrameBesideLove)
-    ->Arg(0)
-    ->Arg(1000)
-    ->Arg(10000)
+    ->Args({SPRITES, 0})
+    ->Args({SPRITES, 1000})
+    ->Args({SPRITES, 10000})
+    ->Args({TURNED_SPRITES, 1000})
+    ->Args({HEALTH_BARS, 2000})
+    ->Args({BLEND_CHANGES, 2000})
+    ->Args({WHOLE_PICTURES, 10})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime()
     ->MinTime(2);
