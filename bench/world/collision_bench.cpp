@@ -4,6 +4,7 @@
 #include <benchmark/benchmark.h>
 #include <box2d/b2_broad_phase.h>
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -130,6 +131,17 @@ void PlaceMeeting(benchmark::State& state) {
     state.counters["taken"] = double(taken) / double(state.iterations());
 }
 BENCHMARK(PlaceMeeting)->Arg(1000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+
+// All stand on one heap, where the first one that is tested is the answer.
+void PlaceInHeap(benchmark::State& state) {
+    Crowd crowd(state.range(0));
+    std::ranges::fill(crowd.movers, Mover{});
+    World world(crowd);
+    for (auto _ : state)
+        for (int i = 0; i < CALLERS; ++i)
+            benchmark::DoNotOptimize(Collision_PlaceMeeting(world.instances[i], world.object, 1, 1));
+}
+BENCHMARK(PlaceInHeap)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
 // --- in Box2D ----------------------------------------------------------------------------------------------
 

@@ -66,15 +66,31 @@ template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundI
     return object ? SelectFromFamily(*object, test, found) : nullptr;
 }
 
-// Of the instances in a part of the tree. `isInside` tells whether a box reaches into it.
+// Neither may happen while the tree is walked: a skeleton runs game code when it takes a pose, and a box that
+// is brought up to date takes another place in the tree.
+bool CanTestDuringWalk(const CInstance& instance) {
+    if (instance.Has(INSTANCE_BBOX_DIRTY) || instance.skeleton) return false;
+    const CSprite* sprite = Sprite_Get(instance.sprite_index);
+    return !sprite || sprite->type != SPRITE_SKELETON;
+}
+
+// Of the instances in a part of the tree. `isInside` tells whether a box reaches into it. In a dense crowd
+// the first one that is tested is often the only one that matters, so they are gathered only where they have
+// to be.
 template<class IsInside, class Belongs, class Test>
-CInstance* SelectFromTree(IsInside isInside, Belongs belongs, Test test, FoundInstances* found) {
-    GatheredInstances near;
+CInstance* SelectFromTree(IsInside isInside, Belongs belongs, Test test, FoundInstances* found,
+                          const CInstance* caller = nullptr) { // whom the test looks at as well
+    const bool testsLater = caller && !CanTestDuringWalk(*caller);
+    Results results(found);
+    GatheredInstances untested;
     g_CollisionTree.SearchBy(isInside, [&](CInstance* instance) {
-        if (belongs(*instance)) near.push_back(instance);
+        if (!belongs(*instance)) return true;
+        if (!testsLater && untested.empty() && CanTestDuringWalk(*instance))
+            return !instance->IsAlive() || !test(instance) || results.Add(instance);
+        untested.push_back(instance);
         return true;
     });
-    return Select(near, test, found);
+    return untested.empty() ? results.First() : Select(untested, test, found);
 }
 
 auto BelongsTo(int32_t target) {
@@ -242,8 +258,9 @@ CInstance* Collision_InstancePlace(CInstance* caller, float x, float y, int32_t 
     if (method == Method::nothingToFind) return nullptr;
     const Probe probe(*instance, x, y);
     const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };
-    return method == Method::tree ? SelectFromTree(OverlapsBoxOf(*instance), BelongsTo(target), test, found)
-                                  : SelectOneByOne(target, test, found);
+    return method == Method::tree
+               ? SelectFromTree(OverlapsBoxOf(*instance), BelongsTo(target), test, found, instance)
+               : SelectOneByOne(target, test, found);
 }
 
 bool Collision_PlaceMeeting(CInstance* caller, int32_t target, float x, float y) {
@@ -260,7 +277,7 @@ bool Collision_PlaceFree(CInstance* caller, float x, float y) {
     const Probe probe(*instance, x, y);
     const auto isSolid = [](const CInstance& other) { return other.Has(INSTANCE_SOLID); };
     const auto test = [=](CInstance* other) { return Collision_Instance(other, instance, true); };
-    return !SelectFromTree(OverlapsBoxOf(*instance), isSolid, test, nullptr);
+    return !SelectFromTree(OverlapsBoxOf(*instance), isSolid, test, nullptr, instance);
 }
 
 bool Collision_IsWayFree(CInstance* caller, float x, float y, bool all) {

@@ -177,7 +177,12 @@ void CRoom::ApplyActivation() {
 namespace {
 
 constexpr int64_t FRAMES_KEPT = 60; // a session with other players can go back as far
-constexpr int32_t MANY_DEAD = 250;  // it is quicker to build a new collision tree than to take them all out
+
+// Taking one out of the collision tree is cheap. A new tree is quicker only where few are left to fill it.
+bool NeedsNewTree(int32_t dead, int32_t present) {
+    constexpr int32_t MANY_DEAD = 250;
+    return dead > MANY_DEAD && dead > present - dead;
+}
 
 // A callback can destroy an instance of a room that rests.
 CRoom& RoomOf(const CInstance* instance, CRoom& likely) {
@@ -192,7 +197,7 @@ CRoom& RoomOf(const CInstance* instance, CRoom& likely) {
 void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
     if (PendingDestroyCount > 0) DestroyPendingInstances(throughCurrentFrame);
     if (DeadInstances.IsEmpty()) return;
-    const bool rebuildsTree = DeadInstances.Count() > MANY_DEAD;
+    const bool rebuildsTree = NeedsNewTree(DeadInstances.Count(), active.Count());
     if (rebuildsTree) CollisionTree_Reset();
     for (CInstance* instance : DeadInstances)
         RoomOf(instance, *this).Delete(instance);

@@ -1,3 +1,4 @@
+#include "collision/collision_tree.h"
 #include "room/room_world.h"
 #include "room/upcalls.h"
 
@@ -66,6 +67,21 @@ TEST_F(LiveRooms, DeadInstancesLeaveEverything) {
     EXPECT_TRUE(live->deactivated.IsEmpty());
     EXPECT_EQ(Describe(*live), "a:0[i1 i2 i3]");
     EXPECT_FALSE(Instance(11));
+}
+
+TEST_F(LiveRooms, ManyDeathsLeaveTheRestInPeace) {
+    Begin(false);
+    std::vector<CInstance*> many;
+    for (int i = 0; i < 700; ++i)
+        many.push_back(Create(0));
+    for (CInstance* instance : many)
+        instance->SetSolid(true); // so that they are in the collision tree
+    CollisionTree_Flush();
+    for (int i = 0; i < 300; ++i)
+        many[i]->Destroy();
+    EndStage();
+    EXPECT_EQ(live->active.Count(), 403);
+    EXPECT_TRUE(g_PendingTreeUpdates.IsEmpty()) << "nobody has to be entered anew";
 }
 
 // A session with other players can still go back to a frame in which the instance lived.

@@ -230,6 +230,15 @@ TEST(Skeletons, SurviveWhatTheirEventsDo) {
         }
 }
 
+// No code may run while the collision tree is walked.
+TEST(Skeletons, MayMoveOthersWhileAPlaceIsTried) {
+    for (const int caller : {FIRST, OBSTACLE}) {
+        PlayedGame game(WalkerGame({{"Other 58", Note("ran") + CallCode("instance_destroy", {"100002"})}}));
+        Ask("place_meeting", {20, 50, TARGET_ALL}, caller);
+        EXPECT_EQ(game.TakeNotes(), "ran");
+    }
+}
+
 // Like the one above: an instance dies in a pose that a planner asked for, and cleans up what that works on.
 TEST(Skeletons, MayEndWhileAWayIsPlanned) {
     for (const Case& plan : std::vector<Case>{{"mp_linear_path", {0, 20, 90, 4, true}, "1"},
