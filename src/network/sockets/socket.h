@@ -138,6 +138,7 @@ class wzSocket : public EngineObject {
     bool StartWebSocket(const char* text, int remotePort, std::string& host);
     Progress LookUpHost(int waitMilliseconds = 0);
     bool WaitForTcp();
+    void GiveUpConnecting();
     bool WaitForWebSocket();
     bool WaitForHandshake();
     Progress AdvanceConnection();

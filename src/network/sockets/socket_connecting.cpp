@@ -36,11 +36,17 @@ int wzSocket::Connect(const char* host, int remotePort) {
     connectStart = Timing_Time();
     connecting = LOOKING_UP;
     if (LookUpHost() == FAILED || !(g_network_async_connect || WaitForTcp())) {
-        CloseHandle();
+        GiveUpConnecting();
         return -1;
     }
     if (!g_network_async_connect) connecting = NOT_CONNECTING;
     return 0;
+}
+
+// A name that nobody knows leaves the handle as it was, which may be in use for datagrams.
+void wzSocket::GiveUpConnecting() {
+    if (connecting != LOOKING_UP) CloseHandle();
+    connecting = NOT_CONNECTING;
 }
 
 // Starts the connection when it has found the host.
@@ -145,7 +151,7 @@ void wzSocket::UpdateConnection() {
     if (!IsConnecting()) return;
     const Progress progress = AdvanceConnection();
     if (progress == IN_PROGRESS) return;
-    if (progress == FAILED) CloseHandle();
+    if (progress == FAILED) GiveUpConnecting();
     connecting = NOT_CONNECTING;
     Network_PostConnectResult(*this, progress == DONE);
 }

@@ -24,6 +24,7 @@ WebSocketClient::WebSocketClient(int socketId, WebSocketUrl wanted) : id(socketI
 WebSocketClient::~WebSocketClient() {
     if (connector.Started()) stream->Cancel();
     connector.Join();
+    if (state == OPEN && !closed) SayGoodbye(NORMAL_CLOSURE);
 }
 
 WebSocketClient::State WebSocketClient::Status() {
