@@ -82,15 +82,16 @@ std::vector<std::unique_ptr<b2Shape>> CPhysicsFixture::MakeShapes(b2Vec2 offset,
         else
             add(Shape_MakePolygon(moved));
         break;
-    case LOOP:
-        if (!Physics_Require(points.size() >= 3, "count >= 3")) break;
-        moved.push_back(moved.front());
-        [[fallthrough]];
     case EDGE:
+        add(Shape_MakeEdge(moved[0], moved[1]));
+        break;
     case CHAIN:
-        Physics_Require(points.size() >= 2, "count >= 2");
-        for (size_t i = 1; i < moved.size(); ++i)
-            add(Shape_MakeEdge(moved[i - 1], moved[i]));
+    case LOOP:
+        if (!Physics_Require(moved.size() >= (shape == LOOP ? 3 : 2),
+                             shape == LOOP ? "count >= 3" : "count >= 2"))
+            break;
+        for (const b2EdgeShape& edge : Shape_MakeChain(moved, shape == LOOP))
+            add(edge);
         break;
     }
     return shapes;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <vector>
+#include <tuple>
 
 // --- making them -------------------------------------------------------------------------------------------
 
@@ -71,6 +71,35 @@ b2EdgeShape Shape_MakeEdge(b2Vec2 from, b2Vec2 to) {
     b2EdgeShape edge;
     edge.SetTwoSided(from, b2Distance(from, to) < SAME_POINT ? from : to);
     return edge;
+}
+
+std::vector<b2EdgeShape> Shape_MakeChain(std::span<const b2Vec2> given, bool isLoop) {
+    std::vector<b2Vec2> points;
+    for (b2Vec2 point : given)
+        if (points.empty() || b2Distance(point, points.back()) >= SAME_POINT) points.push_back(point);
+    while (isLoop && points.size() > 1 && b2Distance(points.front(), points.back()) < SAME_POINT)
+        points.pop_back();
+    const size_t count = points.size();
+    if (count < 2) return {Shape_MakeEdge(points[0], points[0])};
+
+    std::vector<b2EdgeShape> edges;
+    const size_t links = isLoop && count > 2 ? count : count - 1;
+    for (size_t link = 0; link < links; ++link) {
+        const b2Vec2 from = points[link], to = points[(link + 1) % count];
+        // At an open end the line turns back on itself, and so has a tip there.
+        const b2Vec2 before = link > 0 ? points[link - 1] : links == count ? points.back() : to;
+        const b2Vec2 after = link + 1 < links || links == count ? points[(link + 2) % count] : from;
+        edges.emplace_back().SetOneSided(before, from, to, after);
+        edges.emplace_back().SetOneSided(after, to, from, before);
+    }
+    return edges;
+}
+
+bool Shape_IsBackOfLink(const b2Shape& shape) {
+    if (shape.GetType() != b2Shape::e_edge) return false;
+    const auto& edge = static_cast<const b2EdgeShape&>(shape);
+    return edge.m_oneSided &&
+           std::tie(edge.m_vertex1.x, edge.m_vertex1.y) > std::tie(edge.m_vertex2.x, edge.m_vertex2.y);
 }
 
 // --- mass --------------------------------------------------------------------------------------------------

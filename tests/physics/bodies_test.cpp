@@ -176,6 +176,27 @@ TEST_F(Bodies, AChainIsOneFixtureAndSolidFromBothSides) {
     EXPECT_GT(first->y, 120);
 }
 
+TEST_F(Bodies, NothingStumblesOverTheJointsOfAChain) {
+    Start();
+    std::vector<std::pair<double, double>> points;
+    for (int i = 0; i <= 100; ++i)
+        points.push_back({8 * i, 100});
+    MakeChain(points);
+    for (int direction : {1, -1}) { // by which edge a joint is met first
+        CInstance* ball = Make(BALL, direction > 0 ? 50 : 750, 91);
+        CallAs(ball, "physics_set_friction", {0, 0});
+        Set(ball, "phy_linear_damping", 0);
+        Set(ball, "phy_linear_velocity_x", 600 * direction);
+        float highest = 91;
+        for (int frame = 0; frame < 60; ++frame) {
+            game->Frames(1);
+            highest = std::min(highest, ball->y);
+        }
+        EXPECT_GT(highest, 90.5);
+        EXPECT_NEAR(Get(ball, "phy_linear_velocity_x"), 600 * direction, 1);
+    }
+}
+
 TEST_F(Bodies, FollowPathsUnlessTheyAreDynamic) {
     packer::GameBuilder description = Describe();
     description.paths = {{.name = "rail", .points = {{0, 0}, {30, 0}}, .closed = false}};

@@ -29,7 +29,7 @@ LiquidMover MoverOf(const b2Body& body) {
 } // namespace
 
 bool LiquidObstacles::ReportFixture(b2Fixture* part) {
-    if (!part->IsSensor()) parts.push_back(part);
+    if (!part->IsSensor() && !Shape_IsBackOfLink(*part->GetShape())) parts.push_back(part);
     return true;
 }
 
@@ -86,6 +86,12 @@ void LiquidObstacles::FindTouches(const Liquid& liquid, const LiquidGrid& grid, 
 void LiquidObstacles::AddWeights(std::vector<float>& loads) const {
     for (const Touch& touch : touches)
         loads[touch.particle] += touch.weight;
+}
+
+void LiquidObstacles::MarkNearby(std::vector<char>& marks, size_t particles) const {
+    marks.assign(particles, false);
+    for (const Touch& touch : touches)
+        marks[touch.particle] = true;
 }
 
 void LiquidObstacles::HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups, float seconds) {

@@ -35,6 +35,7 @@ class LiquidObstacles : private b2QueryCallback {
     // In each turn, in this order. `rigidGroups` has a mover with a mass for each group that is rigid.
     void FindTouches(const Liquid& liquid, const LiquidGrid& grid, float seconds);
     void AddWeights(std::vector<float>& loads) const; // a shape presses on a particle as neighbours do
+    void MarkNearby(std::vector<char>& marks, size_t particles) const; // whoever might reach a shape
     void HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups, float seconds);
     void HandOver(); // at the step's end: the bodies take the velocities of their copies
 

@@ -12,6 +12,9 @@ constexpr float VISCOSITY = 0.4f;
 constexpr float HARDNESS = 0.25f; // of grains, walls and solid groups
 constexpr float BOND_STIFFNESS = 0.15f;
 constexpr float REST_WEIGHT = 1 - Liquid::STRIDE; // of one neighbour
+constexpr float LEANING = 0.3f;
+constexpr float CRAMMED = 0.1f; // excess that no pool's own weight brings about
+constexpr float GROWTH = 5e-4f; // of a speed in one turn, enough to hold up what lies above
 
 // In diameters: the first takes in four neighbours of a group's grid, the second twelve.
 constexpr float SPRING_REACH = 1, ELASTIC_REACH = 1.6f;
@@ -20,6 +23,11 @@ constexpr float SPRING_REACH = 1, ELASTIC_REACH = 1.6f;
 int CountTurns(float seconds, float gravity, float diameter) {
     const float turns = seconds * std::sqrt(gravity / (7.5e-4f * diameter));
     return int(std::clamp(std::ceil(turns), 2.0f, 8.0f));
+}
+
+b2Vec2 Limited(b2Vec2 velocity, float most) {
+    const float square = velocity.LengthSquared();
+    return square > most * most ? most / std::sqrt(square) * velocity : velocity;
 }
 
 // Each gives an eighth of the difference to the other.
@@ -114,9 +122,11 @@ void LiquidSolver::Turn(b2Vec2 gravity) {
         particle.velocity += turnSeconds * gravity;
     FindNeighbours();
     obstacles.FindTouches(liquid, grid, turnSeconds);
+    NoteSpeeds();
     ApplyPressure();
     if (allFlags & (LIQUID_WALL | LIQUID_VISCOUS | LIQUID_POWDER | LIQUID_MIXES_COLOUR)) ApplyFlags();
     if (allGroupFlags & LIQUID_GROUP_SOLID) EjectFromSolids();
+    LimitGrowth();
     PullBonds();
     ApplyDamping();
     LimitVelocities();
@@ -133,11 +143,34 @@ void LiquidSolver::FindNeighbours() {
         const float square = way.LengthSquared();
         if (!(square < diameter * diameter)) return;
         const float distance = std::sqrt(square);
-        // Those made at one spot part in all directions.
-        const b2Vec2 normal =
-            distance > 1e-4f * diameter ? 1 / distance * way : b2Rot(float(first + 7 * second)).GetXAxis();
+        b2Vec2 normal = distance > 0 ? 1 / distance * way : b2Vec2_zero;
+        // Those made at one spot part in all directions, and those made one after the other do not stay in
+        // line.
+        if (const float closeness = 1 - 2 * distance / diameter; closeness > 0) {
+            normal += (distance > 1e-4f * diameter ? LEANING * closeness : 2) *
+                      b2Rot(float(first + 7 * second)).GetXAxis();
+            normal.Normalize();
+        }
         neighbours.push_back({first, second, normal, 1 - distance / diameter});
     });
+}
+
+// Drops that were made or driven into each other would shoot away, with an energy that came from nowhere. So
+// what parts them may turn the speeds that are there and pass them on, but makes hardly any.
+void LiquidSolver::NoteSpeeds() {
+    speeds.clear();
+    for (const LiquidParticle& particle : particles)
+        speeds.push_back(particle.velocity.LengthSquared());
+    speedLimits = speeds;
+    for (const Neighbours& pair : neighbours) {
+        speedLimits[pair.first] = std::max(speedLimits[pair.first], speeds[pair.second]);
+        speedLimits[pair.second] = std::max(speedLimits[pair.second], speeds[pair.first]);
+    }
+}
+
+void LiquidSolver::LimitGrowth() {
+    for (size_t i = 0; i < particles.size(); ++i)
+        particles[i].velocity = Limited(particles[i].velocity, std::sqrt(speedLimits[i]) + GROWTH * topSpeed);
 }
 
 void LiquidSolver::ApplyPressure() {
@@ -147,25 +180,44 @@ void LiquidSolver::ApplyPressure() {
         loads[pair.first] += pair.weight;
         loads[pair.second] += pair.weight;
     }
+    float highest = 0;
     for (size_t i = 0; i < particles.size(); ++i) {
         const float excess = std::min(loads[i] - 1, 1.0f);
         const uint32_t flags = particles[i].flags;
         const float share = flags & LIQUID_POWDER ? 0 : excess > 0 ? 1 : flags & LIQUID_TENSILE ? TENSION : 0;
         loads[i] = share * excess * STIFFNESS * topSpeed;
+        highest = std::max(highest, loads[i]);
     }
-    for (const Neighbours& pair : neighbours)
-        Part(pair.first, pair.second, (loads[pair.first] + loads[pair.second]) * pair.weight * pair.normal);
+    shifts.assign(particles.size(), b2Vec2_zero);
+    const float crammed = CRAMMED * STIFFNESS * topSpeed;
+    if (highest > crammed || allFlags & LIQUID_POWDER) obstacles.MarkNearby(nearShapes, particles.size());
+    for (const Neighbours& pair : neighbours) {
+        const float first = loads[pair.first], second = loads[pair.second];
+        const float speed = (first + second) * pair.weight;
+        if (std::max(first, second) > crammed)
+            PartCrammed(pair, speed);
+        else
+            Part(pair.first, pair.second, speed * pair.normal);
+    }
+}
+
+// They bounce, and then find room without getting faster; but not where a shape may stand in the way.
+void LiquidSolver::PartCrammed(const Neighbours& pair, float speed) {
+    float lasting = speed;
+    if (!nearShapes[pair.first] && !nearShapes[pair.second]) {
+        lasting = std::min(speed, std::max(Closing(pair), 0.0f) + GROWTH * topSpeed);
+        shifts[pair.first] -= (speed - lasting) * pair.normal;
+        shifts[pair.second] += (speed - lasting) * pair.normal;
+    }
+    Part(pair.first, pair.second, lasting * pair.normal);
 }
 
 // Only of neighbours that come closer: the liquid calms down without getting thick.
 void LiquidSolver::ApplyDamping() {
     const float damping = DAMPING * liquid.damping;
-    for (const Neighbours& pair : neighbours) {
-        const float closing =
-            b2Dot(particles[pair.first].velocity - particles[pair.second].velocity, pair.normal);
+    for (const Neighbours& pair : neighbours)
         Part(pair.first, pair.second,
-             std::max(closing, 0.0f) * std::min(damping * pair.weight, 0.5f) * pair.normal);
-    }
+             std::max(Closing(pair), 0.0f) * std::min(damping * pair.weight, 0.5f) * pair.normal);
 }
 
 void LiquidSolver::ApplyFlags() {
@@ -175,7 +227,7 @@ void LiquidSolver::ApplyFlags() {
         if (either & LIQUID_VISCOUS || (either & LIQUID_POWDER && pair.weight > REST_WEIGHT)) // grains rub
             Part(pair.first, pair.second, VISCOSITY * pair.weight * (first.velocity - second.velocity));
         if (either & LIQUID_POWDER && pair.weight > REST_WEIGHT)
-            Part(pair.first, pair.second, HARDNESS * (pair.weight - REST_WEIGHT) * topSpeed * pair.normal);
+            PartCrammed(pair, HARDNESS * (pair.weight - REST_WEIGHT) * topSpeed);
         if (either & LIQUID_WALL && first.group != second.group)
             Part(pair.first, pair.second, HARDNESS * pair.weight * topSpeed * pair.normal);
         if (first.flags & second.flags & LIQUID_MIXES_COLOUR) MixColours(first.colour, second.colour);
@@ -215,11 +267,8 @@ void LiquidSolver::PullBonds() {
 
 void LiquidSolver::LimitVelocities() {
     for (LiquidParticle& particle : particles) {
-        const float square = particle.velocity.LengthSquared();
-        if (particle.flags & LIQUID_WALL || !std::isfinite(square))
-            particle.velocity.SetZero();
-        else if (square > topSpeed * topSpeed)
-            particle.velocity *= topSpeed / std::sqrt(square);
+        const bool stands = particle.flags & LIQUID_WALL || !std::isfinite(particle.velocity.LengthSquared());
+        particle.velocity = stands ? b2Vec2_zero : Limited(particle.velocity, topSpeed);
     }
 }
 
@@ -240,14 +289,15 @@ void LiquidSolver::Move() {
         return mover.centre + turnSeconds * mover.velocity +
                b2Mul(b2Rot(turnSeconds * mover.angularVelocity), point - mover.centre);
     };
-    for (LiquidParticle& particle : particles) {
-        if (particle.group >= 0 && rigidGroups[particle.group].inverseMass > 0 &&
-            !(particle.flags & LIQUID_WALL)) {
+    for (size_t i = 0; i < particles.size(); ++i) {
+        LiquidParticle& particle = particles[i];
+        if (particle.flags & LIQUID_WALL) continue;
+        if (particle.group >= 0 && rigidGroups[particle.group].inverseMass > 0) {
             const LiquidMover& mover = rigidGroups[particle.group];
             particle.position = carry(mover, particle.position);
             particle.velocity = mover.VelocityAt(particle.position - turnSeconds * mover.velocity);
         } else {
-            particle.position += turnSeconds * particle.velocity;
+            particle.position += turnSeconds * Limited(particle.velocity + shifts[i], topSpeed);
         }
     }
     for (size_t group = 0; group < rigidGroups.size(); ++group) {

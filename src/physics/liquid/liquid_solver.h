@@ -32,10 +32,13 @@ class LiquidSolver {
     b2AABB Reach(int turns) const;
     void Turn(b2Vec2 gravity);
     void FindNeighbours();
+    void NoteSpeeds();
     void ApplyPressure();
+    void PartCrammed(const Neighbours& pair, float speed);
     void ApplyDamping();
     void ApplyFlags();
     void EjectFromSolids();
+    void LimitGrowth();
     void PullBonds();
     void LimitVelocities();
     void GatherRigidGroups();
@@ -44,6 +47,9 @@ class LiquidSolver {
     void Part(int32_t first, int32_t second, b2Vec2 speed) {
         particles[first].velocity -= speed;
         particles[second].velocity += speed;
+    }
+    float Closing(const Neighbours& pair) const { // how fast they come together
+        return b2Dot(particles[pair.first].velocity - particles[pair.second].velocity, pair.normal);
     }
     bool IsInSolid(const LiquidParticle& particle) const {
         return particle.group >= 0 && liquid.groups[particle.group]->flags & LIQUID_GROUP_SOLID;
@@ -64,6 +70,9 @@ class LiquidSolver {
     LiquidObstacles obstacles;
     std::vector<Neighbours> neighbours;
     std::vector<float> loads;
+    std::vector<float> speeds, speedLimits; // their squares, as they were before all that parts neighbours
+    std::vector<b2Vec2> shifts;             // velocities that last for one turn
+    std::vector<char> nearShapes;
     std::vector<int32_t> newIndices;
     std::vector<LiquidGroupMotion> motions;
     std::vector<LiquidMover> rigidGroups;

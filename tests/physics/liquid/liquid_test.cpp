@@ -52,6 +52,38 @@ TEST_F(Liquids, APoolSettlesLevelLeaksNowhereAndLiftsALightBox) {
     EXPECT_LT(BoxOf(pool).upperBound.y, 300);
 }
 
+TEST_F(Liquids, GetsNoEnergyFromNowhere) {
+    const auto mostEnergy = [] { // of one drop, above the floor
+        double most = 0;
+        for (const LiquidParticle& particle : All())
+            most = std::max(most, 10 * (30.0 - particle.position.y) +
+                                      double(particle.velocity.LengthSquared()) / 2);
+        return most;
+    };
+    const auto watch = [&](int frames, auto pour) {
+        double most = 0;
+        for (int frame = 0; frame < frames; ++frame) {
+            pour(frame);
+            game->Frames(1);
+            most = std::max(most, mostEnergy());
+        }
+        return most;
+    };
+    for (uint32_t flags : {0, int(LIQUID_POWDER)}) {
+        const double poured = watch(500, [&](int frame) {
+            if (frame < 240 && frame % 3 == 0)
+                Call("physics_particle_create", {flags, 100, 100, 0, 0, 0, 1, 0});
+        });
+        EXPECT_LT(poured, 1.5 * 10 * 20) << "a tap, whose drops are made within each other";
+        EXPECT_LT(mostEnergy(), 10 * 5) << "all lie at the bottom";
+        Call("physics_particle_delete_region_box", {100, 0, 1000, 1000});
+        game->Frames(1);
+    }
+    Block(0, 0, 60, 100, 55, 60);
+    const double before = mostEnergy();
+    EXPECT_LT(watch(200, [](int) {}), 1.5 * before) << "a block that falls flat";
+}
+
 TEST_F(Liquids, ElasticAndRigidGroupsKeepTheirShapeAndWallsStand) {
     const Value jelly = Block(LIQUID_ELASTIC, 0, 50, 150, 31, 31),
                 brick = Block(0, LIQUID_GROUP_RIGID, 150, 150, 16, 31);
