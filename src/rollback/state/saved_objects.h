@@ -4,6 +4,7 @@
 // it, needs no saving.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "script/kept_value.h"
@@ -18,7 +19,10 @@ class SavedObjects {
     int32_t Count() const { return objects->length; }
     WZObjectBase& operator[](int32_t index) const { return *objects->items[index].object; }
     int32_t Add(WZObjectBase& object); // its index
-    void RestoreArrayOwners() const;   // last: whoever lets go of an array can become its owner
+    // Game code can ask for the names of variables, so their order matters. An object that is added loses the
+    // gaps that removed ones have left; a load then knows where they were, and puts them there again.
+    static void KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids); // just these
+    void RestoreArrayOwners() const; // last: whoever lets go of an array can become its owner
 
   private:
     KeptValue kept; // an array of them all, for the collector

@@ -1,6 +1,5 @@
 #include "rollback/state/state_reader.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -78,28 +77,11 @@ WZObjectBase* MakeStandIn(ObjectKind kind, int32_t instanceId) {
 
 } // namespace
 
-// Only these variables are left afterwards, in the order in which they came: game code can ask for their
-// names.
-void RollbackReader::KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids) {
-    const auto isThere = [&](int32_t id) { return holder.FindVar(id) != nullptr; };
-    const int32_t present = holder.Variables() ? holder.Variables()->Count() : 0;
-    if (present == std::ssize(ids) && std::ranges::all_of(ids, isThere)) return;
-    std::vector<std::pair<uint32_t, int32_t>> places;
-    for (const int32_t id : ids) {
-        uint32_t place = 0;
-        places.emplace_back(holder.variables.FindAgain(id, place) ? place : UINT32_MAX, id);
-    }
-    std::ranges::sort(places);
-    holder.variables.Clear(nullptr);
-    for (const auto& [place, id] : places)
-        holder.AddVar(id, VariableNaming::inCode) = RValue::Unset();
-}
-
 void RollbackReader::ReadVariables(WZObjectBase& holder) {
     std::vector<int32_t> ids(in.ReadCount(sizeof(int32_t) + sizeof(uint8_t) + SMALLEST_VALUE));
     for (int32_t& id : ids)
         id = in.ReadInt32();
-    KeepVariables(holder, ids);
+    SavedObjects::KeepVariables(holder, ids);
     for (const int32_t id : ids) {
         RValue& cell = *holder.FindVar(id);
         const uint32_t attributes = in.ReadUInt8();

@@ -3,8 +3,6 @@
 // each one stood. One reader serves one saved frame. What cannot be read leaves as DamagedData.
 #pragma once
 
-#include <span>
-
 #include "core/byte_reader.h"
 #include "object/instance.h"
 #include "rollback/state/saved_objects.h"
@@ -31,7 +29,6 @@ class RollbackReader {
   private:
     void ReadFields(CInstance& instance);
     void ReadMotion(CInstance& instance);
-    void KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids);
     void ReadVariables(WZObjectBase& holder);
     void ReadValue(RValue& cell, WZObjectBase& container);
     WZObjectBase* ReadReference();
