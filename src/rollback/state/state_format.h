@@ -65,9 +65,9 @@ template<class Visit> void InstanceRecord_VisitMotion(Visit visit) {
 
 // How a value refers to an object.
 enum ReferenceKind : uint8_t {
-    REFERENCE_NEW = 0,     // its kind and its contents follow
+    REFERENCE_NEW = 0,     // its kind, its id if it is an instance, and its contents follow
     REFERENCE_KNOWN = 1,   // its index follows
-    REFERENCE_FOREIGN = 2, // a new one that the managed instances only know: its kind and instance id follow
+    REFERENCE_FOREIGN = 2, // as a new one, but what it holds is none of the managed instances' business
     REFERENCE_NONE = 3,
 };
 

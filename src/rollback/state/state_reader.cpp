@@ -129,7 +129,7 @@ WZObjectBase* RollbackReader::ReadReference() {
         return &objects[index];
     }
     const auto kind = static_cast<ObjectKind>(in.ReadInt16());
-    const int32_t instanceId = reference == REFERENCE_FOREIGN ? in.ReadInt32() : 0;
+    const int32_t instanceId = in.ReadInt32();
     const int32_t index = next++;
     if (index == objects.Count()) objects.Add(*MakeStandIn(kind, instanceId));
     if (reference == REFERENCE_NEW) ReadContents(objects[index]);

@@ -96,6 +96,8 @@ bool IsForeign(const WZObjectBase& object) {
         return false;
     case OBJECT_STRUCT:
         return object.flags & OBJECT_ROOTED || &object == GlobalObject;
+    case OBJECT_INSTANCE: // one that has left its room can still be the self of a method
+        return !static_cast<const CInstance&>(object).Has(INSTANCE_MANAGED);
     default:
         return true;
     }
@@ -109,11 +111,10 @@ void RollbackWriter::WriteReference(WZObjectBase* object) {
         return out.Write(uint8_t(REFERENCE_KNOWN), known->value);
     Enter(*object);
     const bool isForeign = IsForeign(*object);
-    out.Write(uint8_t(isForeign ? REFERENCE_FOREIGN : REFERENCE_NEW), int16_t(object->objectKind));
-    if (isForeign) {
-        const CInstance* instance = Object_AsInstance(object);
-        return out.Write(instance ? instance->id : 0);
-    }
+    const CInstance* instance = Object_AsInstance(object);
+    out.Write(uint8_t(isForeign ? REFERENCE_FOREIGN : REFERENCE_NEW), int16_t(object->objectKind),
+              instance ? instance->id : 0);
+    if (isForeign) return;
     complete = complete && RollbackState_CanGoDeeper();
     if (complete) WriteContents(*object);
 }
