@@ -2,11 +2,16 @@
 // run a second time with the debugger's steps, which are translated one by one, and must do the same.
 #include <cstring>
 
+#include "builtins/builtin_tables.h"
 #include "core/consoles.h"
+#include "core/memory_manager.h"
+#include "data/builtin_tables.h"
 #include "script/errors.h"
 #include "script/methods.h"
 #include "script/variables.h"
+#include "seeds.h"
 #include "support/game_program.h"
+#include "support/script_pieces.h"
 #include "value/ref_array.h"
 #include "vm/debugging/listing.h"
 #include "vm/decoded_code.h"
@@ -17,8 +22,9 @@ namespace {
 
 struct OutOfPatience {};
 
-// Loops and texts that grow without end are no faults.
+// Loops and texts that grow without end are no faults, nor are arrays of a billion elements.
 constexpr int LONGEST_TEXT = 1 << 20;
+constexpr size_t LARGEST_BLOCK = 64 << 20;
 
 const char* const VARIABLES[] = {"a", "b", "c", "toString"};
 
@@ -32,23 +38,68 @@ void CallBack(RValue& result, CInstance* self, CInstance* other, int argc, RValu
                       args[0], rest);
 }
 
+// Real code, for the fuzzer to begin with: as games write it, in the form that a compiler gives it.
+std::vector<packer::Script> Samples() {
+    using namespace pieces;
+    const Place a = Global("a"), b = Self("b"), c = Self("c"), i = Local("i"), text = Local("text");
+    const std::string samples[] = {
+        Set(a, Array({1, 2.5, 3})) +
+            For(i, 0, 9, {Do(Call("array_push", {a, i})), Set(a[i], a[i] + Call("array_length", {a}))}) +
+            Do(Call("array_delete", {a, 1, 2})) + Return(a[2] + Call("array_pop", {a})),
+        Set(text, "") + For(i, 0, 20, {Set(text, text + Call("string", {i}) + ",")}) +
+            Return(Call("string_pos", {"9,", text}) +
+                   Call("string_length", {Call("string_copy", {text, 3, 9})})),
+        Set(c, 1) + For(i, 0, 5, {Set(c, Call("max", {c * 2, Call("floor", {c * 0.4 + i})}))}) +
+            Switch(c, {{32, Set(b, "full")}, {"x", Set(b, 1)}}) + Return(b),
+        Set(b, Call("@@NewObject@@")) + Set(b("c"), Array({Array({1}), 2})) +
+            Try({Increase(b("c"), 1)}, a, {Set(a, b("c")[0][0])}) + Return(a),
+        For(i, 0, 6, {Do(Call("ds_list_add", {0, i})), Do(Call("ds_stack_push", {0, i % 4}))}) +
+            If(Call("ds_list_size", {0}) > 5 && !Call("ds_stack_empty", {0}),
+               {Return(Call("ds_list_find_value", {0, 3}) + Call("ds_stack_pop", {0}))})};
+    std::vector<packer::Script> scripts;
+    for (const std::string& sample : samples)
+        scripts.push_back({"sample" + std::to_string(scripts.size()), sample + "exit.i\n"});
+    return scripts;
+}
+
+std::vector<packer::Script> Scripts() {
+    std::vector<packer::Script> scripts = {
+        {"first", "arguments 2\npush.v slot.0\nret.v"},
+        {"second", "push.v self.a\npush.i.e 1\nadd.i.v\npop.v.v self.a\nexit.i"},
+        {"third", "arguments 1\npush.s \"oops\"\nconv.s.v\ncall.i @@throw@@ 1\nret.v"}};
+    std::ranges::move(Samples(), std::back_inserter(scripts));
+    return scripts;
+}
+
+// Whether the function only works on what it is given, or on data structures, and answers the same each time.
+bool TouchesNothingOutside(const BuiltinFunction& function) {
+    for (QuickFormTable table :
+         {Maths_QuickForms(), Vector_QuickForms(), Type_QuickForms(), String_QuickForms(), Array_QuickForms(),
+          Geometry_QuickForms(), DsList_QuickForms(), DsQueue_QuickForms()})
+        if (std::ranges::find(table, function.routine, &QuickForm::routine) != table.end()) return true;
+    return function.name.starts_with("@@") || function.routine == CallBack || function.routine == Complain;
+}
+
+// Of each kind there is one, with the number 0.
+constexpr const char* STRUCTURES[] = {"ds_list", "ds_stack", "ds_queue", "ds_priority"};
+
 struct World {
-    World()
-        : program({{"first", "arguments 2\npush.v slot.0\nret.v"},
-                   {"second", "push.v self.a\npush.i.e 1\nadd.i.v\npop.v.v self.a\nexit.i"},
-                   {"third", "arguments 1\npush.s \"oops\"\nconv.s.v\ncall.i @@throw@@ 1\nret.v"}},
-                  {{"harmless", Harmless}, {"complain", Complain}, {"call_back", CallBack}}) {
+    World() : program(Scripts(), {{"harmless", Harmless}, {"complain", Complain}, {"call_back", CallBack}}) {
         for (const char* name : VARIABLES)
             variables.push_back(Code_Variable_FindAlloc(name));
-        // Only functions that touch nothing outside.
-        for (BuiltinFunction& function : BuiltinFunctions) {
-            const bool isSafe = function.name.starts_with("@@") || function.routine == CallBack ||
-                                function.routine == Complain;
-            if (!isSafe) function.routine = Harmless;
+        for (const char* kind : STRUCTURES) {
+            Call(RoutineOf(std::string(kind) + "_create"));
+            clearing.push_back(RoutineOf(std::string(kind) + "_clear"));
         }
-        for (const char* name : {"@@NewObject@@", "@@NewZVLArray@@", "@@NewZVLObject@@", "@@try_hook@@",
-                                 "@@try_unhook@@", "@@throw@@", "@@finish_catch@@", "@@finish_finally@@",
-                                 "@@This@@", "@@Global@@", "harmless", "complain", "call_back"}) {
+        for (BuiltinFunction& function : BuiltinFunctions) {
+            if (!TouchesNothingOutside(function))
+                function.routine = Harmless;
+            else if (!function.name.starts_with("@@"))
+                functions.push_back(static_cast<int>(&function - BuiltinFunctions.data()));
+        }
+        for (const char* name :
+             {"@@NewObject@@", "@@NewZVLArray@@", "@@NewZVLObject@@", "@@try_hook@@", "@@try_unhook@@",
+              "@@throw@@", "@@finish_catch@@", "@@finish_finally@@", "@@This@@", "@@Global@@", "harmless"}) {
             int id;
             if (Code_Function_Find(name, id)) functions.push_back(id);
         }
@@ -56,8 +107,29 @@ struct World {
             functions.push_back(FIRST_SCRIPT_ID + script);
     }
 
+    void Empty() {
+        for (uint32_t variable : variables)
+            GlobalObject->RemoveVar(static_cast<int>(variable));
+        for (BuiltinRoutine clear : clearing)
+            Call(clear);
+    }
+
     Program program;
     std::vector<uint32_t> variables, functions;
+
+  private:
+    static BuiltinRoutine RoutineOf(const std::string& name) {
+        int id = 0;
+        if (!Code_Function_Find(name.c_str(), id)) std::abort();
+        return BuiltinFunctions[id].routine;
+    }
+    static void Call(BuiltinRoutine routine) { // with 0 as its only argument
+        ScopedValue result;
+        RValue arguments[16] = {RValue::Real(0)};
+        routine(result, nullptr, nullptr, 1, arguments);
+    }
+
+    std::vector<BuiltinRoutine> clearing;
 };
 
 World& TheWorld() {
@@ -161,8 +233,7 @@ std::string Describe(const RValue& value) {
 }
 
 std::string Run(std::vector<uint32_t>& words, bool traced) {
-    for (uint32_t variable : TheWorld().variables)
-        GlobalObject->RemoveVar(static_cast<int>(variable));
+    TheWorld().Empty();
     CCode entry(0xFFFF);
     entry.name = "fuzzed";
     entry.buffer = std::make_unique<VMBuffer>();
@@ -183,8 +254,6 @@ std::string Run(std::vector<uint32_t>& words, bool traced) {
         answer = std::string("error ") + error.what();
         // The limit is the number of steps, and these differ.
         if (answer.find("grows with every turn") != answer.npos) answer.clear();
-        // Quick steps leave out a branch that a constant never takes, and so miss the damage behind it.
-        if (traced && answer.find("code is damaged") != answer.npos) answer.clear();
     } catch (OutOfPatience) {
     } catch (const std::bad_alloc&) {
     }
@@ -193,7 +262,30 @@ std::string Run(std::vector<uint32_t>& words, bool traced) {
     return answer;
 }
 
+// Damage is found when code is translated. Quick steps leave out a branch that a constant never takes, and so
+// miss what lies behind it; traced ones may end in an error before they come to it.
+bool Agree(const std::string& quick, const std::string& traced) {
+    const auto isDamage = [](const std::string& answer) {
+        return answer.find("code is damaged") != answer.npos;
+    };
+    if (quick.empty() || traced.empty() || quick == traced || isDamage(traced)) return true;
+    return isDamage(quick) && traced.starts_with("error");
+}
+
 } // namespace
+
+std::vector<Seed> MakeSeeds() {
+    TheWorld();
+    std::vector<Seed> seeds;
+    for (size_t sample = 0; sample < Samples().size(); ++sample) {
+        const int script = Script_FindByName(("sample" + std::to_string(sample)).c_str());
+        const VMBuffer& code = *Script_Get(script - FIRST_SCRIPT_ID)->code->buffer;
+        std::vector<uint8_t> seed = {1}; // taken as it comes
+        seed.insert(seed.end(), code.code, code.code + code.size);
+        seeds.push_back(std::move(seed));
+    }
+    return seeds;
+}
 
 // The linker puts these in place of the engine's own.
 void Runner_ProcessMessages() { throw OutOfPatience{}; }
@@ -206,12 +298,18 @@ RefString* ConcatPatiently(RefString* left, RefString* right) {
     return ConcatForReal(left, right);
 }
 
+void* AllocForReal(size_t size, bool zero) asm("__real__Z19MemoryManager_Allocmb");
+void* AllocWithinReason(size_t size, bool zero) asm("__wrap__Z19MemoryManager_Allocmb");
+void* AllocWithinReason(size_t size, bool zero) {
+    return size > LARGEST_BLOCK ? nullptr : AllocForReal(size, zero);
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     TheWorld();
     std::vector<uint32_t> words = CodeMaker(data, std::min<size_t>(size, 4096)).Make();
     const std::string quick = Run(words, false), traced = Run(words, true);
     // Numbers made of an address differ every time.
-    if (!quick.empty() && !traced.empty() && quick != traced && quick == Run(words, false)) {
+    if (!Agree(quick, traced) && quick == Run(words, false)) {
         fprintf(stderr, "quick: %s\ntraced: %s\n", quick.c_str(), traced.c_str());
         __builtin_trap();
     }

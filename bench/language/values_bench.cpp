@@ -52,18 +52,22 @@ void SetMillionElementsByIndex(benchmark::State& state) {
 BENCHMARK(SetMillionElementsByIndex)->Unit(benchmark::kMillisecond);
 
 // text = text + piece, as interpreted code does it: the old text is still held while the new one is made.
+// With 2, text = text + piece + piece.
 void BuildTextOfMillionPieces(benchmark::State& state) {
     MemoryManager_Init();
     ScopedValue piece("piece");
+    const auto sum = [&piece](const ScopedValue& left) {
+        return ScopedValue::Owning(RValue::String(RefString_Concat(left.string, piece.string)));
+    };
     for (auto _ : state) {
         ScopedValue text("");
-        for (int i = 0; i < MILLION; ++i)
-            text = ScopedValue::Owning(RValue::String(RefString_Concat(text.string, piece.string)));
+        for (int i = 0; i < MILLION; i += state.range(0))
+            text = state.range(0) == 1 ? sum(text) : sum(sum(text));
         benchmark::DoNotOptimize(text.string->Text());
     }
     state.SetItemsProcessed(state.iterations() * MILLION);
 }
-BENCHMARK(BuildTextOfMillionPieces)->Unit(benchmark::kMillisecond);
+BENCHMARK(BuildTextOfMillionPieces)->Arg(1)->Arg(2)->Unit(benchmark::kMillisecond);
 
 void BuildTextOfMillionPiecesStdString(benchmark::State& state) {
     for (auto _ : state) {
