@@ -234,7 +234,7 @@ TEST(Skeletons, SurviveWhatTheirEventsDo) {
 TEST(Skeletons, MayMoveOthersWhileAPlaceIsTried) {
     for (const int caller : {FIRST, OBSTACLE}) {
         PlayedGame game(WalkerGame({{"Other 58", Note("ran") + CallCode("instance_destroy", {"100002"})}}));
-        Ask("place_meeting", {20, 50, TARGET_ALL}, caller);
+        Ask("place_meeting", {20, 50, int(TARGET_ALL)}, caller);
         EXPECT_EQ(game.TakeNotes(), "ran");
     }
 }
