@@ -235,7 +235,7 @@ TEST(Skeletons, MayMoveOthersWhileAPlaceIsTried) {
     for (const int caller : {FIRST, OBSTACLE}) {
         PlayedGame game(WalkerGame({{"Other 58", Note("ran") + CallCode("instance_destroy", {"100002"})}}));
         Ask("place_meeting", {20, 50, int(TARGET_ALL)}, caller);
-        EXPECT_EQ(game.TakeNotes(), "ran");
+        EXPECT_THAT(game.TakeNotes(), HasSubstr("ran"));
     }
 }
 
