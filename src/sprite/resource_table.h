@@ -8,6 +8,7 @@
 #include <deque>
 #include <memory>
 #include <string>
+#include <utility>
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
@@ -59,7 +60,9 @@ template<class Resource> class ResourceTable {
     void Refill(int32_t index, std::unique_ptr<Resource> resource, std::string name) {
         slots[static_cast<size_t>(index)] = {std::move(resource), std::move(name)};
     }
-    void Delete(int32_t index) { slots[static_cast<size_t>(index)] = {}; }
+    void Delete(int32_t index) { // an emptied name would keep its memory, so the place gets a new one
+        std::exchange(slots[static_cast<size_t>(index)], Slot{});
+    }
 
   private:
     struct Slot {
