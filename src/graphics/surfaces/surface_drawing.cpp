@@ -83,9 +83,35 @@ bool GR_Surface_CopyToView(int id, int x, int y) {
 
 // --- copying ----------------------------------------------------------------------------------------------
 
+namespace {
+
+struct FreeTexture {
+    void operator()(TextureD3D* texture) const { TextureD3D_Free(texture); }
+};
+using TemporaryTexture = std::unique_ptr<TextureD3D, FreeTexture>;
+
+TemporaryTexture CopyWhole(TextureD3D* picture) {
+    TemporaryTexture copy(
+        TextureD3D_Create(picture->width, picture->height, 1, CREATE_TARGET, TEXTURE_RGBA8));
+    for (TextureD3D* record : {picture, copy.get()})
+        TextureD3D_Prefetch(record);
+    const GpuRect all{0, 0, picture->width, picture->height};
+    if (picture->gpu && copy->gpu)
+        GR_Device()->Blit(copy->gpu->texture, all, picture->gpu->texture, all, false);
+    return copy;
+}
+
+} // namespace
+
 void GR_CopyTextureRect(TextureD3D* destination, float x, float y, TextureD3D* source, float sourceX,
                         float sourceY, float width, float height) {
     VertexBuilder_Flush();
+    // Nothing can be read while it is drawn into. Games scroll a picture by copying it onto itself.
+    TemporaryTexture before;
+    if (source == destination) {
+        before = CopyWhole(source);
+        source = before.get();
+    }
     const Matrix view = GR_GetMatrix(MATRIX_VIEW), projection = GR_GetMatrix(MATRIX_PROJECTION);
     const Matrix world = GR_GetMatrix(MATRIX_WORLD);
     const GpuRect viewport = CurrentViewport;

@@ -53,6 +53,28 @@ TEST_F(PictureDrawing, WrittenPixelsStayWhenAnAntialiasedSurfaceIsDrawnInto) {
     EXPECT_EQ(Call("surface_getpixel", surface, 6, 6), BLUE);
 }
 
+TEST_F(PictureDrawing, ASurfaceIsScrolledByCopyingItOntoItself) {
+    for (int samples : {0, 4}) {
+        Display_SetAntialias(samples);
+        const int surface = GR_Surface_Create(8, 8);
+        GR_Surface_SetTarget(0, surface);
+        GR_Draw_ClearAlpha(0, 0);
+        GR_Draw_RectangleColour(0, 0, 3, 3, RED, RED, BLUE, BLUE, false);
+        GR_Surface_ResetTarget();
+        const auto pixel = [=](int x, int y) { return Call("surface_getpixel_ext", surface, x, y); };
+        const double first = pixel(1, 0), third = pixel(1, 2);
+        ASSERT_NE(first, third);
+        Call("surface_copy", surface, 2, 1, surface);
+        EXPECT_EQ(pixel(1, 0), first) << "not copied over";
+        EXPECT_EQ(pixel(3, 1), first);
+        EXPECT_EQ(pixel(3, 3), third);
+        EXPECT_EQ(pixel(7, 7), 0);
+        Call("surface_copy_part", surface, 0, 6, surface, 2, 1, 4, 1);
+        EXPECT_EQ(pixel(3, 6), first);
+        EXPECT_EQ(pixel(3, 7), 0);
+    }
+}
+
 TEST_F(PictureDrawing, SurfacesAreDrawnIntoAndOntoEachOther) {
     GR_Draw_Clear(0xFF303030);
     // A face, drawn into a surface of its own.
