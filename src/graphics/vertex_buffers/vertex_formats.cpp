@@ -99,6 +99,12 @@ void VertexFormat_FreeAll() {
 
 // --- input layouts ----------------------------------------------------------------------------------------
 
+namespace {
+
+bool IsDeleted(uint32_t format) { return format & SCRIPT_FORMAT_BIT && !VertexFormat_Find(format); }
+
+} // namespace
+
 GpuInputLayout InputLayoutCache::Get(uint32_t format, GpuProgram program,
                                      const std::vector<ShaderSemantic>& semantics) {
     if (last < entries.size() && entries[last].format == format) return entries[last].layout;
@@ -108,6 +114,8 @@ GpuInputLayout InputLayoutCache::Get(uint32_t format, GpuProgram program,
         last = size_t(known - entries.begin());
         return known->layout;
     }
+    if (IsDeleted(format)) return GpuInputLayout::none;
+    ForgetDeletedFormats();
     VertexFormat* script = VertexFormat_Find(format);
     std::vector<GpuInputElement> offered = script ? script->inputs : BuiltinElements(format), elements;
     for (const ShaderSemantic& semantic : semantics)
@@ -123,8 +131,17 @@ GpuInputLayout InputLayoutCache::Get(uint32_t format, GpuProgram program,
                 "Could not generate input layout (is there a mismatch between your shader and vertex "
                 "format?)\n");
     }
+    last = entries.size();
     entries.push_back({format, layout});
     return layout;
+}
+
+void InputLayoutCache::ForgetDeletedFormats() {
+    std::erase_if(entries, [](const Entry& entry) {
+        if (!IsDeleted(entry.format)) return false;
+        GR_Device()->DestroyInputLayout(entry.layout);
+        return true;
+    });
 }
 
 void InputLayoutCache::Release() {

@@ -67,7 +67,8 @@ struct ShaderSemantic {
     int index = 0;
 };
 
-// The input layouts made for one program, one for each vertex format that it drew.
+// The input layouts made for one program, one for each vertex format that it drew. Those of deleted formats
+// go when a new one comes.
 class InputLayoutCache {
   public:
     // `none` when the format lacks an input that the program reads; that is said once in the log.
@@ -79,6 +80,8 @@ class InputLayoutCache {
         uint32_t format;
         GpuInputLayout layout;
     };
+    void ForgetDeletedFormats();
+
     std::vector<Entry> entries;
     size_t last = 0;
 };

@@ -107,6 +107,23 @@ TEST_F(VertexBuffers, LargeListsAreSplitAndFrozenOnesAreNot) {
     EXPECT_EQ(recorder.draws[0].As<float>()[3 * 19999], 19999);
 }
 
+TEST_F(VertexBuffers, DeletedFormatsLeaveTheDevice) {
+    std::vector<GpuInputLayout> layouts;
+    for (int i = 0; i < 10; ++i) {
+        const Value format = MakeFormat({"position", "colour"});
+        Fill(buffer, format, 1);
+        ASSERT_EQ(Submit(1), Counts{1});
+        layouts.push_back(recorder.draws[0].layout);
+        Call("vertex_format_delete", {format});
+    }
+    layouts.pop_back(); // it goes when the next format is drawn
+    for (GpuInputLayout layout : layouts)
+        recorder.DestroyInputLayout(layout);
+    EXPECT_EQ(std::exchange(recorder.mistakes, {}).size(), layouts.size()) << "all had gone already";
+    Fill(buffer, plain, 1);
+    EXPECT_EQ(Submit(1), Counts{1});
+}
+
 TEST_F(VertexBuffers, NothingIsReadOrWrittenBeyondTheData) {
     const Value wide = MakeFormat({"position_3d", "normal", "colour", "texcoord"}),
                 narrow = MakeFormat({"colour"});
