@@ -20,6 +20,7 @@
 #include "room/layers/tilemaps.h"
 #include "room/live_room.h"
 #include "room/upcalls.h"
+#include "script/reports/running_part.h"
 #include "sprite/sprite_drawing.h"
 #include "value/conversions.h"
 
@@ -70,14 +71,28 @@ class LayerPass {
 
 // --- elements ----------------------------------------------------------------------------------------------
 
+// A sprite that is drawn in nine slices cannot be cut or tiled, which ends the game. No event is running that
+// the report could name, so it names the sprite and its layer.
+template<class Draw>
+void DrawPieces(const char* use, const RoomLayer& layer, const CSprite& sprite, const Draw& draw) {
+    if (!sprite.DrawsNineSlices()) return draw();
+    const std::string place = layer.name.empty() ? "depth " + std::to_string(layer.depth) : layer.name;
+    const std::string part = use + std::string(" ") + sprite.name + " on the layer " + place;
+    const RunningPart running(part.c_str());
+    draw();
+}
+
 // A tile element, or one of a list of older tiles, which call their sprite a background.
 template<class Tile>
 void DrawTile(const CullRectangle& area, const RoomLayer& layer, const Tile& tile, int32_t spriteIndex) {
     const float x = layer.x + tile.x, y = layer.y + tile.y;
     if (!tile.visible || !Tile_Reaches(area, tile, x, y)) return;
-    if (const CSprite* sprite = Sprite_Get(spriteIndex))
+    const CSprite* sprite = Sprite_Get(spriteIndex);
+    if (!sprite) return;
+    DrawPieces("the tile", layer, *sprite, [&] {
         sprite->DrawPart(0, float(tile.left), float(tile.top), float(tile.width), float(tile.height), x, y,
                          tile.xscale, tile.yscale, tile.blend, tile.alpha);
+    });
 }
 
 // Over all that is drawn into, wherever the camera looks.
@@ -110,9 +125,11 @@ void DrawBackground(const CullRectangle& area, const RoomLayer& layer,
     }
     // Its upper left corner counts here.
     const int32_t originX = std::exchange(sprite->xOrigin, 0), originY = std::exchange(sprite->yOrigin, 0);
-    sprite->DrawTiled(Real_ToInt32(background.image_index), layer.x, layer.y, scaleX, scaleY,
-                      background.htiled, background.vtiled, area.left, area.top, area.right - area.left,
-                      area.bottom - area.top, background.blend, background.alpha);
+    DrawPieces("the background", layer, *sprite, [&] {
+        sprite->DrawTiled(Real_ToInt32(background.image_index), layer.x, layer.y, scaleX, scaleY,
+                          background.htiled, background.vtiled, area.left, area.top, area.right - area.left,
+                          area.bottom - area.top, background.blend, background.alpha);
+    });
     sprite->xOrigin = originX;
     sprite->yOrigin = originY;
 }

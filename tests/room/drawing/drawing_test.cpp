@@ -7,8 +7,13 @@
 #include "room/drawing/room_drawing.h"
 #include "room/layers/tilemaps.h"
 #include "room/room_world.h"
+#include "script/errors.h"
+#include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_drawing.h"
 #include "support/drawing_test.h"
+#include "value/conversions.h"
+
+using testing::HasSubstr;
 
 namespace {
 
@@ -104,6 +109,28 @@ TEST_F(RoomPictures, EveryKindOfLayer) {
     auto* entry = const_cast<TPageEntry*>(TexturePage_FindEntry(Background_Get(0)->GetTexture()));
     entry->targetHeight = --entry->sourceHeight;
     EXPECT_TRUE(MatchesStored(Draw(), "layers"));
+}
+
+// No event is running that could tell where to look.
+TEST_F(RoomPictures, AnErrorNamesTheSpriteThatCannotBeCutAndItsLayer) {
+    packer::Layer assets{.name = "Assets", .depth = 200};
+    assets.tiles = {{.picture = "spr_flag", .x = 60, .y = 10, .width = 7, .height = 3}};
+    EnterRoom({.name = "room", .width = WIDTH, .height = HEIGHT, .layers = {assets, Walls()}});
+    const auto report = [](const char* name) -> std::string {
+        auto* slices = new CNineSliceData();
+        slices->enabled = true;
+        CSprite& sprite = *Sprite_Get(Sprite_Find(name));
+        sprite.SetNineSlice(slices);
+        try {
+            DrawRoom();
+        } catch (const WZZVLException& error) {
+            sprite.SetNineSlice(nullptr);
+            return RValue_GetText(error.Value().object->GetVarByName("longMessage"));
+        }
+        return "no error";
+    };
+    EXPECT_THAT(report("spr_wall"), HasSubstr("\nof the background spr_wall on the layer Walls:\n"));
+    EXPECT_THAT(report("spr_flag"), HasSubstr("\nof the tile spr_flag on the layer Assets:\n"));
 }
 
 TEST_F(RoomPictures, ViewsFollowAndTurn) {
