@@ -91,8 +91,11 @@ CBitmap32 CBitmap32::FromTBitmap(IBitmap* bitmap, bool removeBackground, bool sm
 
 CBitmap32 CBitmap32::FromTBitmapRaw(IBitmap* bitmap, bool removeBackground, bool smooth) {
     if (!bitmap || bitmap->GetFormat() != BITMAP_32_BITS || !bitmap->Lock(0)) return {};
-    CBitmap32 result(bitmap->GetWidth(), bitmap->GetHeight(), 0);
-    std::memcpy(result.pixels.data(), bitmap->Lock(0), result.pixels.size() * 4);
+    CBitmap32 result;
+    result.width = bitmap->GetWidth();
+    result.height = bitmap->GetHeight();
+    const auto* pixels = reinterpret_cast<const uint32_t*>(bitmap->Lock(0));
+    result.pixels.assign(pixels, pixels + size_t(result.width) * size_t(result.height));
     bitmap->Unlock();
     if (removeBackground) result.RemoveBackground(smooth);
     return result;

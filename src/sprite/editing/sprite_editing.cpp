@@ -19,6 +19,28 @@ CBitmap32 Convert(IBitmap* image, bool transparent, bool smooth) {
     return CBitmap32::Load(image, transparent, transparent && smooth, !transparent);
 }
 
+// Lends out the pixels of a file as they were decoded: copying a large picture takes about as long.
+class DecodedBitmap final : public IBitmap {
+  public:
+    explicit DecodedBitmap(const ImagePixels& image) : image(image) {}
+    void SetWidth(int) override {}
+    int GetWidth() const override { return image.width; }
+    void SetHeight(int) override {}
+    int GetHeight() const override { return image.height; }
+    void SetFormat(int) override {}
+    int GetFormat() const override { return BITMAP_32_BITS; }
+    uint8_t* Lock(int row, size_t* stride) override {
+        const size_t width = size_t(image.width);
+        if (stride) *stride = width * 4;
+        if (row < 0 || row >= image.height) return nullptr;
+        return reinterpret_cast<uint8_t*>(&image.pixels[size_t(row) * width]);
+    }
+    void Unlock() override {}
+
+  private:
+    const ImagePixels& image;
+};
+
 // Page entries count in 16 bits.
 bool CanBeFrame(int width, int height) {
     if (width >= 1 && height >= 1 && width <= INT16_MAX && height <= INT16_MAX) return true;
@@ -45,7 +67,7 @@ void CSprite::RebuildFromBitmaps() {
 // --- pictures ----------------------------------------------------------------------------------------------
 
 bool CSprite::LoadStrip(IBitmap* image, const SpriteOptions& options) {
-    const CBitmap32 strip = Convert(image, options.transparent, options.smooth);
+    CBitmap32 strip = Convert(image, options.transparent, options.smooth);
     if (!strip.IsValid()) {
         OutputConsole.Output("CSprite::LoadStrip :: Unable to load sprite data\n");
         return false;
@@ -62,8 +84,11 @@ bool CSprite::LoadStrip(IBitmap* image, const SpriteOptions& options) {
     preload = options.preload;
     xOrigin = options.xOrigin;
     yOrigin = options.yOrigin;
-    for (int32_t frame = 0; frame < count; ++frame)
-        bitmaps.push_back(CBitmap32::Part(strip, frame * width, 0, width, height));
+    if (count == 1)
+        bitmaps.push_back(std::move(strip));
+    else
+        for (int32_t frame = 0; frame < count; ++frame)
+            bitmaps.push_back(CBitmap32::Part(strip, frame * width, 0, width, height));
     RebuildFromBitmaps();
     return true;
 }
@@ -72,8 +97,8 @@ bool CSprite::LoadFromImageData(std::span<const uint8_t> data, SpriteOptions opt
     const ImagePixels image = ReadImage(data.data(), data.size());
     if (!image) return false;
     options.preload = true; // whatever the game asks for
-    return LoadStrip(BitmapLoader_Create(image.pixels.get(), image.width, image.height)->GetFrame(0).get(),
-                     options);
+    DecodedBitmap bitmap(image);
+    return LoadStrip(&bitmap, options);
 }
 
 // --- files -------------------------------------------------------------------------------------------------
