@@ -71,6 +71,20 @@ void CreateAndDestroy(benchmark::State& state) {
 }
 BENCHMARK(CreateAndDestroy)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
+// What loops over a crowd do: each turn asks how many there are, and for the next one.
+void FindByNumber(benchmark::State& state, bool ofObject) {
+    World world(state.range(0));
+    const int target = ofObject ? world.object : TARGET_ALL;
+    for (auto _ : state)
+        for (int i = 0; i < Instance_Count(nullptr, nullptr, target); ++i) {
+            benchmark::DoNotOptimize(Instance_FindLiving(nullptr, nullptr, target, i));
+            benchmark::DoNotOptimize(Instance_GetNth(i));
+        }
+    state.SetItemsProcessed(state.iterations() * state.range(0));
+}
+BENCHMARK_CAPTURE(FindByNumber, object, true)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(FindByNumber, all, false)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
+
 void ReadVariable(benchmark::State& state, const char* name) {
     World world(1);
     const int id = Variable_BuiltIn_Find(name);

@@ -1,8 +1,11 @@
-// What games pay for asking a tilemap, and for saving and loading a crowded room.
+// What games pay for asking a tilemap, for changes in a crowded room, and for saving and loading it.
 #include <benchmark/benchmark.h>
 
+#include "collision/collision_tree.h"
 #include "data/save_stream.h"
 #include "object/instances/instance_services.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/saved_game.h"
 #include "support/played_game.h"
@@ -35,6 +38,48 @@ void Crowd(int64_t count) {
         Instance_CreateAtDepth(eventful::MOVER, float(number % 500 * 10), float(number / 500 * 10),
                                number % 50);
 }
+
+// 300 die among so many that can be asked for by place.
+void DeathsInCrowd(benchmark::State& state) {
+    constexpr int COUNT = 300;
+    PlayedGame played(eventful::EventfulGame(true));
+    Crowd(state.range(0));
+    CollisionTree_TrackAll();
+    for (auto _ : state) {
+        state.PauseTiming();
+        GC_Collect();
+        Crowd(COUNT);
+        CollisionTree_Flush();
+        state.ResumeTiming();
+        for (int i = 0; i < COUNT; ++i)
+            Instance_DestroyTarget(nullptr, nullptr, LastInstanceID - i, false, true);
+        Room_Current()->RemoveDeadInstances(false);
+        CollisionTree_Flush();
+    }
+}
+BENCHMARK(DeathsInCrowd)->Arg(1000)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMicrosecond);
+
+// Each instance has a depth of its own, and with it a layer that has no name.
+void FindLayerByName(benchmark::State& state) {
+    PlayedGame played(eventful::EventfulGame(true));
+    for (int number = 0; number < state.range(0); ++number)
+        Instance_CreateAtDepth(eventful::MOVER, 0, 0, -number);
+    Layer_Create(*Room_Current(), 1'000'000, "Effects");
+    for (auto _ : state)
+        benchmark::DoNotOptimize(Layer_FindByName(Room_Current(), "effects"));
+}
+BENCHMARK(FindLayerByName)->Arg(1000)->Arg(100'000);
+
+void AddSpriteToLayer(benchmark::State& state) {
+    PlayedGame played(eventful::EventfulGame(true));
+    CRoom& room = *Room_Current();
+    RoomLayer& layer = *Layer_Create(room, 50, "Crowd");
+    for (int number = 0; number < state.range(0); ++number)
+        Instance_CreateOnLayer(eventful::MOVER, 0, 0, layer.id);
+    for (auto _ : state)
+        Layer_AddElement(room, layer, std::make_unique<LayerSpriteElement>(), true);
+}
+BENCHMARK(AddSpriteToLayer)->Arg(1000)->Arg(100'000)->Iterations(10'000);
 
 void SaveCrowd(benchmark::State& state) {
     PlayedGame played(eventful::EventfulGame(true));

@@ -237,10 +237,12 @@ void RoomInstanceList::AddByDepth(CInstance* instance) {
     CHECK_RULE((!before || before->sortedDepth <= instance->sortedDepth) &&
                    (!behind || behind->sortedDepth > instance->sortedDepth),
                "the index by depth agrees with the order of the room's instances");
+    RoomNumbers_Join(*this, instance);
 }
 
 bool RoomInstanceList::Remove(CInstance* instance) {
     if (!Contains(instance)) return false;
+    RoomNumbers_Leave(*this, instance);
     const auto ifEqual = [=](CInstance* neighbour) {
         return neighbour && neighbour->sortedDepth == instance->sortedDepth ? neighbour : nullptr;
     };
@@ -288,6 +290,7 @@ void CInstance::CopyFrom(const CInstance& source, bool joinObjectLists) {
     CopyPlace(source);
     std::ranges::copy(source.alarm, alarm);
     CopyVariables(source);
+    const LifeChange change(*this);
     instanceFlags = (source.instanceFlags & ~(MEMBERSHIP | END_OF_LIFE)) | (instanceFlags & MEMBERSHIP);
     if (source.motionState) {
         MotionState() = *source.motionState;

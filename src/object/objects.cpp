@@ -93,6 +93,11 @@ void FamilyWalk::Leave(CInstance* instance) {
         if (walk->next && walk->next->item == instance) walk->Next();
 }
 
+bool InstanceFamily::Holds(const CInstance& instance) const {
+    return std::ranges::any_of(instance.familyPlaces,
+                               [this](const FamilyPlace& place) { return place.list == this; });
+}
+
 void Object_AddInstance(CObject* object, CInstance* instance) {
     if (object->instances.Contains(instance)) return;
     Object_RemoveInstance(instance);
@@ -109,7 +114,7 @@ void Object_RemoveInstance(CInstance* instance) {
     FamilyWalk::Leave(instance);
     ObjectInstanceList::Leave(instance);
     for (const FamilyPlace& place : instance->familyPlaces)
-        place.list->Unlink(place.node);
+        static_cast<InstanceFamily*>(place.list)->Unlink(place.node);
     instance->familyPlaces.clear();
 }
 

@@ -14,6 +14,7 @@
 #include "core/containers/hash_table.h"
 #include "core/containers/robin_hood_map.h"
 #include "object/instance.h"
+#include "object/instance_numbers.h"
 #include "script/code.h"
 #include "script/variables.h" // TARGET_SELF, TARGET_OTHER ...
 
@@ -52,6 +53,39 @@ struct ObjectPhysics {
 };
 
 using ObjectInstanceList = InstanceList<&CInstance::objectLink>;
+
+// The instances of an object and its descendants, in the order in which they came.
+class InstanceFamily : public SLinkedList<CInstance*> {
+  public:
+    Node* Append(CInstance* instance) {
+        Node* node = SLinkedList::Append(instance);
+        living.Join(node);
+        return node;
+    }
+    void Unlink(Node* node) {
+        living.Leave(node);
+        SLinkedList::Unlink(node);
+    }
+    // An instance that changed its object is still in the old one's lists, and may be a relative of both.
+    bool Holds(const CInstance& instance) const;
+
+    int32_t CountLiving() { return living.Count(Head()); }
+    CInstance* FindLiving(int32_t number) { // from 0; null when there are fewer
+        const Node* node = living.Find(Head(), number);
+        return node ? node->item : nullptr;
+    }
+    void ChangeLife(Node* node, int32_t by) { living.Change(node, by); }
+
+  private:
+    struct Living {
+        using Place = Node*;
+        static Node* Next(const Node* node) { return node->next; }
+        static Node* Previous(const Node* node) { return node->previous; }
+        static bool Counts(const Node* node) { return node->item->IsAlive(); }
+        static float GetRank(const Node*) { return 0; }
+    };
+    InstanceNumbers<Living> living;
+};
 
 class CObject {
   public:
@@ -103,7 +137,7 @@ class CObject {
     CRobinHoodMap<ObjectEventKey, const ObjectEvent*> events; // inherited ones included
 
     ObjectInstanceList instances; // its own
-    SLinkedList<CInstance*> instancesWithDescendants;
+    InstanceFamily instancesWithDescendants;
 
     void LetInstancesGo(); // they go on without an object
 
@@ -198,6 +232,10 @@ class CInstanceIterator {
                       bool includeDeactivated = false);
     WZObjectBase* Current();
     void Next();
+    // What the object's list holds is left out: only those come that are on their way there.
+    void SkipListed() {
+        if (stage == LISTED) node = nullptr;
+    }
 
   private:
     enum Stage { SINGLE, ALL, LISTED, CHANGED, ACTIVATED, DEACTIVATED };

@@ -13,6 +13,7 @@
 #include "core/containers/robin_hood_map.h"
 #include "core/memory_manager.h"
 #include "object/instance.h"
+#include "room/layers/layer_names.h"
 #include "room/layers/linked_row.h"
 
 class ByteReader;
@@ -146,6 +147,7 @@ class CRoom : public EngineObject, public RoomInstances {
     // --- layers; layers.h has what changes them ---
     LinkedRow<RoomLayer> layers; // the smallest depth first, which is in front
     DepthIndex<int32_t, RoomLayer> layersByDepth;
+    LayerNames layersByName;
     CRobinHoodMap<int32_t, RoomLayer*> layersById{128};
     CRobinHoodMap<int32_t, LayerElement*> elementsById{128};
     CRobinHoodMap<int32_t, LayerInstanceElement*> elementsByInstance{128};

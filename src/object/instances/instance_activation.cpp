@@ -12,6 +12,7 @@ bool g_DeactivatedSnapshotStale = true;
 void CInstance::SetDeactivated(bool on) {
     if (Has(INSTANCE_DEACTIVATED) == on) return;
     if (!on) MarkCollisionDirty();
+    const LifeChange change(*this);
     Set(INSTANCE_DEACTIVATED, on);
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
 }

@@ -84,22 +84,13 @@ void instance_destroy(RValue&, CInstance* self, CInstance* other, int argc, RVal
 
 // --- questions ---
 
-// The living instance of that number among those that the target names.
-CInstance* FindLiving(CInstance* self, CInstance* other, int32_t target, int32_t number) {
-    if (number < 0) return nullptr;
-    for (CInstanceIterator walk(target, self, other); WZObjectBase* object = walk.Current(); walk.Next()) {
-        CInstance* instance = Object_AsInstance(object);
-        if (instance && instance->IsAlive() && number-- == 0) return instance;
-    }
-    return nullptr;
-}
-
 void instance_exists(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    result = RValue::Real(FindLiving(self, other, Arg_GetInt32(args, 0), 0) != nullptr);
+    result = RValue::Real(Instance_FindLiving(self, other, Arg_GetInt32(args, 0), 0) != nullptr);
 }
 
 void instance_find(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    result = IdOr(TARGET_NOONE, FindLiving(self, other, Arg_GetInt32(args, 0), Arg_GetInt32(args, 1)));
+    result =
+        IdOr(TARGET_NOONE, Instance_FindLiving(self, other, Arg_GetInt32(args, 0), Arg_GetInt32(args, 1)));
 }
 
 void instance_number(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {

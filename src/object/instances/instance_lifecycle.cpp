@@ -19,6 +19,7 @@ void CleanUpAndMark(CInstance* instance) {
 
 void DestroyLater(CInstance* instance, bool executeEvent) {
     if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
+    const LifeChange change(*instance);
     instance->Set(INSTANCE_DESTROY_PENDING);
     instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent);
     instance->destroyFrame = Run_GetCurrentFrame();
@@ -65,6 +66,7 @@ void Instance_MarkDestroyed(CInstance* instance) {
         CHECK_RULE(PendingDestroyCount > 0, "every instance that is to go later was counted");
         --PendingDestroyCount;
     }
+    const LifeChange change(*instance);
     instance->Set(INSTANCE_DESTROYED);
     DepthChangeList.Remove(instance);
     DeadInstances.AddLast(instance);

@@ -11,13 +11,6 @@ bool IsAlive(WZObjectBase* object) {
     return instance && instance->IsAlive();
 }
 
-template<class List> int32_t CountAlive(const List& list) {
-    int32_t count = 0;
-    for (const CInstance* instance : list)
-        count += instance->IsAlive();
-    return count;
-}
-
 // Of the instances that "all" or an object names, the one that `isBetter` prefers; the first of equals.
 template<class IsBetter>
 CInstance* FindByDistance(float x, float y, int32_t target, float distance, IsBetter isBetter) {
@@ -42,33 +35,100 @@ CInstance* FindByDistance(float x, float y, int32_t target, float distance, IsBe
 
 } // namespace
 
+// --- by number ---------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Members {
+    using Place = CInstance*;
+    static CInstance* Next(const CInstance* instance) { return RoomInstanceList::Next(instance); }
+    static CInstance* Previous(const CInstance* instance) { return RoomInstanceList::Previous(instance); }
+    static bool Counts(const CInstance*) { return true; }
+    static float GetRank(const CInstance* instance) { return instance->sortedDepth; }
+};
+struct LivingMembers : Members {
+    static bool Counts(const CInstance* instance) { return instance->IsAlive(); }
+};
+
+// Of the list that was asked last.
+const RoomInstanceList* NumberedList = nullptr;
+InstanceNumbers<Members> MemberNumbers;
+InstanceNumbers<LivingMembers> LivingNumbers;
+
+// The list of the current room, which must exist, with the numbers that belong to it.
+const RoomInstanceList& PrepareNumbers() {
+    const RoomInstanceList& list = CurrentInstances->active;
+    // A list that ends with instances in it tells nobody, and another one may come to lie in its place.
+    if (NumberedList != &list || MemberNumbers.KnownCount() != list.Count()) {
+        NumberedList = &list;
+        MemberNumbers.Forget();
+        LivingNumbers.Forget();
+        MemberNumbers.Count(list.First());
+    }
+    return list;
+}
+
+} // namespace
+
+void RoomNumbers_Join(const RoomInstanceList& list, CInstance* instance) {
+    if (&list != NumberedList) return;
+    MemberNumbers.Join(instance);
+    LivingNumbers.Join(instance);
+}
+void RoomNumbers_Leave(const RoomInstanceList& list, CInstance* instance) {
+    if (&list != NumberedList) return;
+    MemberNumbers.Leave(instance);
+    LivingNumbers.Leave(instance);
+}
+
+LifeChange::LifeChange(CInstance& instance) : instance(instance), wasAlive(instance.IsAlive()) {}
+LifeChange::~LifeChange() {
+    if (instance.IsAlive() == wasAlive) return;
+    const int32_t by = wasAlive ? -1 : 1;
+    for (const FamilyPlace& place : instance.familyPlaces)
+        static_cast<InstanceFamily*>(place.list)->ChangeLife(place.node, by);
+    if (NumberedList && instance.roomLink.list == NumberedList) LivingNumbers.Change(&instance, by);
+}
+
 int32_t Instance_Count(WZObjectBase* self, WZObjectBase* other, int32_t target) {
     if (target == TARGET_SELF) return IsAlive(self);
     if (target == TARGET_OTHER) return IsAlive(other);
     if (!CurrentInstances) return 0;
-    if (target == TARGET_ALL) return CountAlive(CurrentInstances->active);
+    if (target == TARGET_ALL) return LivingNumbers.Count(PrepareNumbers().First());
     if (target >= FIRST_INSTANCE_ID) return IsAlive(CInstance_FindById(target));
-    const CObject* object = Object_Get(target);
+    CObject* object = Object_Get(target);
     if (!object) return 0;
 
-    int32_t count = 0;
-    for (const CInstance* instance : object->instancesWithDescendants)
-        count += instance->IsAlive() && !instance->Has(INSTANCE_OBJECT_CHANGED);
+    int32_t count = object->instancesWithDescendants.CountLiving();
     for (const CInstance* instance : ChangedObjectList)
-        count += instance->IsAlive() && instance->object_index == target;
+        if (instance->IsAlive())
+            count += (instance->object_index == target) - object->instancesWithDescendants.Holds(*instance);
     for (const CInstance* instance : ActivationChangeList)
         count += instance->IsAlive() && instance->object_index == target &&
                  instance->Has(INSTANCE_IN_DEACTIVATED_LIST) && !instance->Has(INSTANCE_OBJECT_CHANGED);
     return count;
 }
 
-CInstance* Instance_GetNth(int32_t number) {
-    if (!CurrentInstances || number < 0 || number >= CurrentInstances->active.Count()) return nullptr;
-    CInstance* instance = CurrentInstances->active.First();
-    while (number-- > 0)
-        instance = RoomInstanceList::Next(instance);
-    return instance;
+CInstance* Instance_FindLiving(WZObjectBase* self, WZObjectBase* other, int32_t target, int32_t number) {
+    if (number < 0) return nullptr;
+    if (target == TARGET_ALL && CurrentInstances) return LivingNumbers.Find(PrepareNumbers().First(), number);
+    CInstanceIterator walk(target, self, other);
+    if (CObject* object = target >= 0 && target < FIRST_INSTANCE_ID ? Object_Get(target) : nullptr) {
+        InstanceFamily& family = object->instancesWithDescendants;
+        if (number < family.CountLiving()) return family.FindLiving(number);
+        number -= family.CountLiving();
+        walk.SkipListed();
+    }
+    for (; WZObjectBase* found = walk.Current(); walk.Next())
+        if (IsAlive(found) && number-- == 0) return Object_AsInstance(found);
+    return nullptr;
 }
+
+CInstance* Instance_GetNth(int32_t number) {
+    return CurrentInstances ? MemberNumbers.Find(PrepareNumbers().First(), number) : nullptr;
+}
+
+// --- by distance -------------------------------------------------------------------------------------------
 
 CInstance* Instance_Nearest(float x, float y, int32_t target) {
     return FindByDistance(x, y, target, std::numeric_limits<float>::max(), std::less<>());

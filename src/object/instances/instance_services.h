@@ -46,6 +46,8 @@ bool Instance_CanChangeInto(int32_t object); // false, after a runtime error, wh
 // --- questions. Only living instances count ---
 
 int32_t Instance_Count(WZObjectBase* self, WZObjectBase* other, int32_t target);
+// The one of that number, from 0, among those that the target names; null when there are fewer.
+CInstance* Instance_FindLiving(WZObjectBase* self, WZObjectBase* other, int32_t target, int32_t number);
 CInstance* Instance_GetNth(int32_t number); // of the room, from 0, in any state; null when there is none
 CInstance* Instance_Nearest(float x, float y, int32_t target); // null when there is none
 CInstance* Instance_Furthest(float x, float y, int32_t target);

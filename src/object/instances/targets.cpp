@@ -13,17 +13,6 @@ bool Instance_IsOfTarget(const CInstance& instance, int32_t target) {
     return instance.object_index == target || (instance.object && instance.object->HasAncestor(target));
 }
 
-namespace {
-
-// An instance that changed its object is still in the old one's lists, and may be a relative of both.
-bool IsListed(const CInstance& instance, const CObject& object) {
-    return std::ranges::any_of(instance.familyPlaces, [&](const FamilyPlace& place) {
-        return place.list == &object.instancesWithDescendants;
-    });
-}
-
-} // namespace
-
 // --- the walk ----------------------------------------------------------------------------------------------
 
 CInstanceIterator::CInstanceIterator(int32_t target, WZObjectBase* self, WZObjectBase* other,
@@ -67,7 +56,7 @@ bool CInstanceIterator::BelongsToStage(const CInstance& candidate) const {
     if (stage == ALL) return true;
     const bool isOwn = candidate.object_index == target;
     const bool isChanged = isOwn && ChangedObjectList.Contains(&candidate);
-    if (stage == CHANGED) return isChanged && !IsListed(candidate, *object);
+    if (stage == CHANGED) return isChanged && !object->instancesWithDescendants.Holds(candidate);
     // Awake again, but not back in the object's lists.
     const bool isWaking = isOwn && !isChanged && candidate.Has(INSTANCE_IN_DEACTIVATED_LIST) &&
                           ActivationChangeList.Contains(&candidate);
@@ -125,7 +114,7 @@ template<class Belongs, class Visit> void VisitTarget(int target, Belongs belong
     for (CInstance* instance : object->instancesWithDescendants)
         if (!visit(instance)) return;
     const auto isNews = [&](CInstance* instance) {
-        return belongs(*instance) && !IsListed(*instance, *object);
+        return belongs(*instance) && !object->instancesWithDescendants.Holds(*instance);
     };
     for (CInstance* instance : ChangedObjectList)
         if (isNews(instance) && !visit(instance)) return;

@@ -74,6 +74,7 @@ namespace {
 
 void CancelPendingDestroy(CInstance& instance) {
     if (instance.Has(INSTANCE_DESTROY_PENDING) && !instance.Has(INSTANCE_DESTROYED)) --PendingDestroyCount;
+    const LifeChange change(instance);
     instance.Set(INSTANCE_DESTROY_PENDING, false);
     instance.destroyFrame = -1;
 }

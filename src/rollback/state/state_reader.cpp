@@ -31,7 +31,10 @@ SavedPlace RollbackReader::ReadInstance(int32_t index) {
     if (instance.object_index != object || !instance.object)
         instance.SetObject(object, instance.IsInARoom() && !instance.Has(INSTANCE_IN_DEACTIVATED_LIST));
     instance.SetSpriteIndex(ByteReader(in).ReadInt32()); // the first of the fields; a skeleton goes with it
-    instance.instanceFlags = (flags & ~MEMBERSHIP) | (instance.instanceFlags & MEMBERSHIP);
+    {
+        const LifeChange change(instance);
+        instance.instanceFlags = (flags & ~MEMBERSHIP) | (instance.instanceFlags & MEMBERSHIP);
+    }
 
     SavedPlace place{&instance, flags, instance.sortedDepth};
     ReadFields(instance);

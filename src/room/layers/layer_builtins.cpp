@@ -53,13 +53,9 @@ void layer_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args
         result = RValue::Real(Layer_TakeID());
         return;
     }
-    RoomLayer* layer = Layer_Create(*room, depth, name ? name : "");
-    if (!name) {
-        char madeName[24];
-        std::snprintf(madeName, sizeof madeName, "_layer_%x", static_cast<unsigned>(layer->id));
-        layer->name = madeName;
-    }
-    result = RValue::Real(layer->id);
+    char madeName[24]; // after the id that it is about to get
+    std::snprintf(madeName, sizeof madeName, "_layer_%x", static_cast<unsigned>(Layer_LastID() + 1));
+    result = RValue::Real(Layer_Create(*room, depth, name ? name : madeName)->id);
 }
 
 void layer_destroy(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {

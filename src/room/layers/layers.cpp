@@ -50,7 +50,8 @@ RoomLayer* FirstFrom(const CRoom& room, int32_t depth) {
     return After(room, room.layersByDepth.LastBelow(depth));
 }
 
-void LeaveDepthIndex(CRoom& room, const RoomLayer& layer) {
+void LeaveIndexes(CRoom& room, const RoomLayer& layer) {
+    room.layersByName.Remove(layer);
     const auto ifEqual = [&](RoomLayer* neighbour) {
         return neighbour && neighbour->depth == layer.depth ? neighbour : nullptr;
     };
@@ -67,6 +68,7 @@ void LeaveDepthIndex(CRoom& room, const RoomLayer& layer) {
 void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> newLayer) {
     RoomLayer* layer = newLayer.release();
     room.layers.InsertBefore(After(room, room.layersByDepth.AddLast(layer->depth, layer)), layer);
+    room.layersByName.AddLast(*layer);
     CHECK_RULE(IsInOrder(*layer), "the index by depth agrees with the order of the layers");
     CHECK_RULE(!room.layersById.Find(layer->id), "no two layers of a room have the same id");
     room.layersById.Insert(layer->id, layer);
@@ -74,9 +76,10 @@ void Layer_Link(CRoom& room, std::unique_ptr<RoomLayer> newLayer) {
 
 // It passes all layers of the new depth.
 void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth) {
-    LeaveDepthIndex(room, layer);
+    LeaveIndexes(room, layer);
     const bool movesBack = depth > layer.depth;
     layer.depth = depth;
+    movesBack ? room.layersByName.AddLast(layer) : room.layersByName.AddFirst(layer);
     RoomLayer* behind = After(room, movesBack ? room.layersByDepth.AddLast(depth, &layer)
                                               : room.layersByDepth.AddFirst(depth, &layer));
     if (behind == &layer) return; // a walk that is about to reach it must still do so
@@ -111,10 +114,7 @@ RoomLayer* Layer_FindByID(const CRoom* room, int32_t id) {
 }
 
 RoomLayer* Layer_FindByName(const CRoom* room, const char* name) {
-    if (!room || !name || !*name) return nullptr;
-    for (RoomLayer* layer : room->layers)
-        if (strcasecmp(layer->name.c_str(), name) == 0) return layer;
-    return nullptr;
+    return room && name && *name ? room->layersByName.Find(name) : nullptr;
 }
 
 CRoom* Layer_GetTargetRoom() {
@@ -134,7 +134,7 @@ RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth) {
 }
 
 void Layer_Drop(CRoom& room, RoomLayer& layer) {
-    LeaveDepthIndex(room, layer);
+    LeaveIndexes(room, layer);
     room.layers.Remove(&layer);
     room.layersById.Remove(layer.id);
     delete &layer;
@@ -185,6 +185,28 @@ bool IsOfActiveInstance(LayerElement* element) {
     return holder && holder->instance && !holder->instance->Has(INSTANCE_DEACTIVATED);
 }
 
+// Where others than instances join: behind the active instances. Null stands for the end of the row. There
+// can be thousands in front of it, and thousands behind.
+LayerElement* FirstBehindInstances(const RoomLayer& layer) {
+    LayerElement* newest = layer.newestOther;
+    CHECK_RULE(!newest || newest->layer == &layer, "an element that leaves its layer is forgotten there");
+    if (newest && (!newest->previous || IsOfActiveInstance(newest->previous))) return newest;
+    LayerElement *front = layer.elements.First(), *back = layer.elements.Last();
+    while (IsOfActiveInstance(front)) {
+        if (IsOfActiveInstance(back)) return back->next;
+        front = front->next;
+        back = back->previous;
+    }
+    return front;
+}
+
+void TakeFromLayer(LayerElement& element) {
+    RoomLayer& layer = *element.layer;
+    if (layer.newestOther == &element)
+        layer.newestOther = element.next && element.next->type != ELEMENT_INSTANCE ? element.next : nullptr;
+    layer.elements.Remove(&element);
+}
+
 } // namespace
 
 void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerElement> newElement,
@@ -196,10 +218,8 @@ void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerEle
     } else if (holder) {
         layer.elements.AddFirst(element);
     } else {
-        LayerElement* behind = layer.elements.First();
-        while (IsOfActiveInstance(behind))
-            behind = behind->next;
-        layer.elements.InsertBefore(behind, element);
+        layer.elements.InsertBefore(FirstBehindInstances(layer), element);
+        layer.newestOther = element;
     }
     element->layer = &layer;
     CHECK_RULE(!Layer_FindElement(&room, element->id) || Layer_FindElement(&room, element->id) == element,
@@ -236,7 +256,7 @@ LayerInstanceElement* Layer_FindInstanceElement(const CRoom* room, int32_t insta
 
 void Layer_MoveElement(CRoom& room, LayerElement& element, RoomLayer& layer) {
     if (element.layer == &layer) return;
-    element.layer->elements.Remove(&element);
+    TakeFromLayer(element);
     Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(&element), false);
     const auto* holder = Element_As<LayerInstanceElement>(&element);
     if (!holder || !holder->instance) return;
@@ -259,7 +279,7 @@ void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstanc
         if (Layer_FindInstanceElement(&room, instanceID) == holder)
             room.elementsByInstance.Remove(instanceID);
     }
-    element.layer->elements.Remove(&element);
+    TakeFromLayer(element);
     delete &element;
     // Last, because its event may do anything to the layer.
     if (destroyInstance && wasAlive && instanceID >= 0)

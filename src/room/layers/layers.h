@@ -170,14 +170,15 @@ class RoomLayer : public EngineObject {
     bool visible = true;
     bool deleting = false; // its instances are being destroyed, whose events may destroy it again
     bool managed = false;  // made for one depth: has no name, and goes when its last element does
-    std::string name;      // empty for none
+    std::string name;      // empty for none; stays as it is once the layer is in a room
     KeptValue beginScript{RValue::Real(-1)}, endScript{RValue::Real(-1)};
     KeptValue effect;            // undefined, or an effect struct
     bool fxEnabled = true;       // in this frame
     bool fxEnableRequest = true; // from the next one on
     std::unique_ptr<LayerEffectInfo> effectInfo;
     int32_t shader = -1;
-    LinkedRow<LayerElement> elements; // owned
+    LinkedRow<LayerElement> elements;    // owned
+    LayerElement* newestOther = nullptr; // of those elements that are no instances; null when that is unknown
     RoomLayer* next = nullptr;
     RoomLayer* previous = nullptr;
 };

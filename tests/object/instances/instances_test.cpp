@@ -1,3 +1,5 @@
+#include <random>
+
 #include "object/builtin_tables.h"
 #include "object/object_world.h"
 #include "script/methods.h"
@@ -300,6 +302,61 @@ TEST_F(Instances, AreFoundByTarget) {
     EXPECT_FALSE(Instance_CollectLive(childless, found));
     Instance_CollectForWith(A, found);
     EXPECT_TRUE(found.empty());
+}
+
+// Searches go on from where the last one ended, whatever has happened since.
+TEST_F(Instances, KeepTheirNumbersInOrderWhileTheCrowdChanges) {
+    const int parent = NewObject(), first = NewObject(parent), second = NewObject(parent);
+    const int objects[] = {parent, first, second}, targets[] = {parent, first, second, TARGET_ALL};
+    std::mt19937 random(38);
+    const auto below = [&](size_t limit) { return int(random() % limit); };
+    const auto anybody = [&] {
+        return CInstance_FindById(FIRST_INSTANCE_ID + 1 + below(LastInstanceID - FIRST_INSTANCE_ID));
+    };
+    int asked[std::size(targets)] = {};
+    for (int i = 0; i < 30; ++i)
+        Create(objects[below(3)], below(3));
+    for (int turn = 0; turn < 4000; ++turn) {
+        CInstance* instance = anybody();
+        const int deed = below(12);
+        if (deed < 2)
+            Create(objects[below(3)], below(3));
+        else if (deed == 2)
+            EndStage();
+        else if (instance && deed == 3)
+            instance->Destroy();
+        else if (instance && deed == 4)
+            instance->ChangeObject(objects[below(3)], false);
+        else if (instance && deed == 5 && !instance->Has(INSTANCE_DEAD))
+            instance->Has(INSTANCE_DEACTIVATED) ? instance->Activate() : instance->Deactivate();
+
+        const int which = below(std::size(targets)), target = targets[which];
+        std::vector<WZObjectBase*> living;
+        for (CInstanceIterator walk(target, nullptr, nullptr); WZObjectBase* one = walk.Current();
+             walk.Next())
+            if (Object_AsInstance(one)->IsAlive()) living.push_back(one);
+        int& number = asked[which]; // mostly the next one, sometimes one before or far away
+        number = below(8) ? number + 1 : below(2) ? number - 1 : below(living.size() + 2);
+        if (number > int(living.size())) number = 0;
+        const bool exists = number >= 0 && number < int(living.size());
+        ASSERT_EQ(Instance_FindLiving(nullptr, nullptr, target, number), exists ? living[number] : nullptr)
+            << turn;
+
+        int count = 0, place = 0;
+        for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+            for (const CInstance* one : *list) {
+                const bool isNew = one->Has(INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST);
+                const bool belongs = target == TARGET_ALL ? list == &room.active
+                                     : isNew              ? one->object_index == target
+                                                          : Instance_IsOfTarget(*one, target);
+                count += one->IsAlive() && belongs;
+            }
+        ASSERT_EQ(Count(target), count) << turn;
+        for (CInstance* one : room.active)
+            if (place++ == number) {
+                ASSERT_EQ(Instance_GetNth(number), one) << turn;
+            }
+    }
 }
 
 } // namespace

@@ -49,6 +49,18 @@ TEST_F(Layers, ElementsKeepTheOrderOfTheirKinds) {
     Instance(1)->Activate();
     EndStage();
     EXPECT_EQ(Now(), "Actors:0[i1 i11 i2 sprite tile] Assets:100[tile tile sprite]");
+
+    // The newest comes first, also after others have gone.
+    const auto remove = [&](LayerElement* element) { Layer_RemoveElement(*live, *element, false); };
+    remove(actors.elements.Last()->previous);
+    Layer_AddElement(*live, actors, std::make_unique<LayerSpriteElement>(), true);
+    EXPECT_EQ(Now(), "Actors:0[i1 i11 i2 sprite tile] Assets:100[tile tile sprite]");
+    remove(actors.elements.Last()->previous);
+    remove(actors.elements.Last());
+    Instance(11)->Deactivate();
+    EndStage();
+    Layer_AddElement(*live, actors, std::make_unique<LayerTileElement>(), true);
+    EXPECT_EQ(Now(), "Actors:0[i1 i2 tile i11] Assets:100[tile tile sprite]");
 }
 
 TEST_F(Layers, InstancesFollowTheirDepth) {
@@ -78,6 +90,25 @@ TEST_F(Layers, InstancesFollowTheirDepth) {
     Instance_DestroyTarget(nullptr, nullptr, second->id, true, false);
     EndStage();
     EXPECT_EQ(Now(), "Actors:0[i1 i2] Assets:100[tile tile sprite]");
+}
+
+TEST_F(Layers, AreFoundByNameWhereverTheyMove) {
+    const auto find = [&] { return Layer_FindByName(live, "eFFects"); };
+    EXPECT_EQ(find(), nullptr);
+    RoomLayer &back = *Layer_Create(*live, 40, "Effects"), &front = *Layer_Create(*live, 30, "effects");
+    Create(0, 35); // a layer without a name
+    EXPECT_EQ(Layer_FindByName(live, ""), nullptr);
+    EXPECT_EQ(find(), &front) << "the first in the room's order";
+    Layer_SetDepth(*live, front, 40, false);
+    EXPECT_EQ(find(), &back) << "it has passed all layers of the new depth";
+    Layer_SetDepth(*live, back, 50, false);
+    Layer_SetDepth(*live, back, 40, false);
+    EXPECT_EQ(find(), &back);
+    Layer_Destroy(*live, back.id);
+    EXPECT_EQ(find(), &front);
+    EXPECT_EQ(Layer_FindByName(Room_Get(0), "assets"), Room_Get(0)->layers.Last());
+    Layer_FreeAll(*live);
+    EXPECT_EQ(find(), nullptr);
 }
 
 TEST_F(Layers, ElementsFindALayerByDepth) {
