@@ -12,8 +12,8 @@ constexpr float VISCOSITY = 0.4f;
 constexpr float HARDNESS = 0.25f; // of grains, walls and solid groups
 constexpr float BOND_STIFFNESS = 0.15f;
 constexpr float REST_WEIGHT = 1 - Liquid::STRIDE; // of one neighbour
-constexpr float LEANING = 0.3f;
-constexpr float CRAMMED = 0.1f; // excess that no pool's own weight brings about
+constexpr float LEANING = 0.3f;                   // sideways, of drops on top of each other
+constexpr float CRAMMED = 0.1f; // the excess from which drops lie too close to be pushed apart by speed
 constexpr float GROWTH = 5e-4f; // of a speed in one turn, enough to hold up what lies above
 
 // In diameters: the first takes in four neighbours of a group's grid, the second twelve.
