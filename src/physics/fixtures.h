@@ -28,7 +28,7 @@ class CPhysicsFixture : public EngineObject {
     void SetLinearDamping(float value);
     void SetAngularDamping(float value);
 
-    // What the library gets, moved by the offset: one shape, or for a chain an edge for each link, because
+    // What the library gets, moved by the offset: one shape, or for a chain the edges of its links, because
     // the library's own chains are solid on one side only. None after a failure, whose message names the
     // object.
     std::vector<std::unique_ptr<b2Shape>> MakeShapes(b2Vec2 offset, const char* objectName) const;

@@ -41,6 +41,17 @@ class LiquidGrid {
             };
             const uint32_t cell = cells[particle];
             const int64_t column = cell & (side - 1), row = cell >> std::countr_zero(side);
+            // The usual case is quick: cells side by side lie one after the other, unless the row wraps.
+            if (column > 0 && column + 1 < side) {
+                const uint32_t below = CellAt(column, row + 1);
+                const std::span<const int32_t> beside(&sorted[place] + 1, sorted.data() + starts[cell + 2]),
+                    under(sorted.data() + starts[below - 1], sorted.data() + starts[below + 2]);
+                if (beside.size() <= MOST_PARTNERS && under.size() <= MOST_PARTNERS) {
+                    pairWith(beside);
+                    pairWith(under);
+                    continue;
+                }
+            }
             pairWith(In(cell).subspan(place + 1 - starts[cell]));
             pairWith(In(CellAt(column + 1, row)));
             for (int64_t below = column - 1; below <= column + 1; ++below)

@@ -12,8 +12,8 @@ constexpr float VISCOSITY = 0.4f;
 constexpr float HARDNESS = 0.25f; // of grains, walls and solid groups
 constexpr float BOND_STIFFNESS = 0.15f;
 constexpr float REST_WEIGHT = 1 - Liquid::STRIDE; // of one neighbour
-constexpr float LEANING = 0.3f;
-constexpr float CRAMMED = 0.1f; // excess that no pool's own weight brings about
+constexpr float LEANING = 0.3f;                   // sideways, of drops on top of each other
+constexpr float CRAMMED = 0.1f; // the excess from which drops lie too close to be pushed apart by speed
 constexpr float GROWTH = 5e-4f; // of a speed in one turn, enough to hold up what lies above
 
 // In diameters: the first takes in four neighbours of a group's grid, the second twelve.
@@ -122,7 +122,7 @@ void LiquidSolver::Turn(b2Vec2 gravity) {
         particle.velocity += turnSeconds * gravity;
     FindNeighbours();
     obstacles.FindTouches(liquid, grid, turnSeconds);
-    NoteSpeeds();
+    LookAround();
     ApplyPressure();
     if (allFlags & (LIQUID_WALL | LIQUID_VISCOUS | LIQUID_POWDER | LIQUID_MIXES_COLOUR)) ApplyFlags();
     if (allGroupFlags & LIQUID_GROUP_SOLID) EjectFromSolids();
@@ -138,48 +138,51 @@ void LiquidSolver::Turn(b2Vec2 gravity) {
 void LiquidSolver::FindNeighbours() {
     grid.Build(particles, diameter);
     neighbours.clear();
-    grid.ForEachPair([&](int32_t first, int32_t second) {
-        const b2Vec2 way = particles[second].position - particles[first].position;
-        const float square = way.LengthSquared();
-        if (!(square < diameter * diameter)) return;
-        const float distance = std::sqrt(square);
-        b2Vec2 normal = distance > 0 ? 1 / distance * way : b2Vec2_zero;
-        // Those made at one spot part in all directions, and those made one after the other do not stay in
-        // line.
-        if (const float closeness = 1 - 2 * distance / diameter; closeness > 0) {
-            normal += (distance > 1e-4f * diameter ? LEANING * closeness : 2) *
-                      b2Rot(float(first + 7 * second)).GetXAxis();
-            normal.Normalize();
-        }
-        neighbours.push_back({first, second, normal, 1 - distance / diameter});
-    });
+    // Most pairs end with the first three lines, which must not look all of this up anew.
+    grid.ForEachPair(
+        [this, all = particles.data(), reach = diameter * diameter](int32_t first, int32_t second) {
+            const b2Vec2 way = all[second].position - all[first].position;
+            const float square = way.LengthSquared();
+            if (!(square < reach)) return;
+            const float distance = std::sqrt(square);
+            b2Vec2 normal = distance > 0 ? 1 / distance * way : b2Vec2_zero;
+            // Those made at one spot part in all directions, and those made one after the other do not stay
+            // in line.
+            if (const float closeness = 1 - 2 * distance / diameter; closeness > 0) {
+                normal += (distance > 1e-4f * diameter ? LEANING * closeness : 2) *
+                          b2Rot(float(first + 7 * second)).GetXAxis();
+                normal.Normalize();
+            }
+            neighbours.push_back({first, second, normal, 1 - distance / diameter});
+        });
 }
 
-// Drops that were made or driven into each other would shoot away, with an energy that came from nowhere. So
-// what parts them may turn the speeds that are there and pass them on, but makes hardly any.
-void LiquidSolver::NoteSpeeds() {
+void LiquidSolver::LookAround() {
+    loads.assign(particles.size(), 0);
+    obstacles.AddWeights(loads);
     speeds.clear();
     for (const LiquidParticle& particle : particles)
         speeds.push_back(particle.velocity.LengthSquared());
     speedLimits = speeds;
     for (const Neighbours& pair : neighbours) {
+        loads[pair.first] += pair.weight;
+        loads[pair.second] += pair.weight;
         speedLimits[pair.first] = std::max(speedLimits[pair.first], speeds[pair.second]);
         speedLimits[pair.second] = std::max(speedLimits[pair.second], speeds[pair.first]);
     }
 }
 
+// Drops that were made or driven into each other would shoot away, with an energy that came from nowhere. So
+// what parts them may turn the speeds that are there and pass them on, but makes hardly any.
 void LiquidSolver::LimitGrowth() {
-    for (size_t i = 0; i < particles.size(); ++i)
-        particles[i].velocity = Limited(particles[i].velocity, std::sqrt(speedLimits[i]) + GROWTH * topSpeed);
+    for (size_t i = 0; i < particles.size(); ++i) {
+        b2Vec2& velocity = particles[i].velocity;
+        if (velocity.LengthSquared() > speedLimits[i])
+            velocity = Limited(velocity, std::sqrt(speedLimits[i]) + GROWTH * topSpeed);
+    }
 }
 
 void LiquidSolver::ApplyPressure() {
-    loads.assign(particles.size(), 0);
-    obstacles.AddWeights(loads);
-    for (const Neighbours& pair : neighbours) {
-        loads[pair.first] += pair.weight;
-        loads[pair.second] += pair.weight;
-    }
     float highest = 0;
     for (size_t i = 0; i < particles.size(); ++i) {
         const float excess = std::min(loads[i] - 1, 1.0f);
@@ -297,7 +300,9 @@ void LiquidSolver::Move() {
             particle.position = carry(mover, particle.position);
             particle.velocity = mover.VelocityAt(particle.position - turnSeconds * mover.velocity);
         } else {
-            particle.position += turnSeconds * Limited(particle.velocity + shifts[i], topSpeed);
+            const bool isShifted = shifts[i] != b2Vec2_zero;
+            particle.position += turnSeconds * (isShifted ? Limited(particle.velocity + shifts[i], topSpeed)
+                                                          : particle.velocity);
         }
     }
     for (size_t group = 0; group < rigidGroups.size(); ++group) {

@@ -32,7 +32,7 @@ class LiquidSolver {
     b2AABB Reach(int turns) const;
     void Turn(b2Vec2 gravity);
     void FindNeighbours();
-    void NoteSpeeds();
+    void LookAround();
     void ApplyPressure();
     void PartCrammed(const Neighbours& pair, float speed);
     void ApplyDamping();
