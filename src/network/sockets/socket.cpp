@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t MOST_WAITING_DATAGRAMS = 256, LARGEST_DATAGRAM = 65'507;
 constexpr size_t MOST_LEAVING = 1024;
-constexpr int64_t LAST_MOMENT = 2'000'000; // microseconds
 
 // Never destroyed, as threads may go on while the process ends.
 auto& Leaving = *new std::vector<std::unique_ptr<wzSocket>>;
@@ -179,9 +178,9 @@ void Socket_ServeLeaving() {
     std::erase_if(Leaving, [](const auto& socket) { return socket->HasLeft(); });
 }
 
-void Socket_AwaitLeaving() {
+void Socket_AwaitLeaving(int64_t longest) {
     ScopedLock lock(SocketMutex);
-    const int64_t deadline = Timing_Time() + LAST_MOMENT;
+    const int64_t deadline = Timing_Time() + longest;
     for (Socket_ServeLeaving(); !Leaving.empty() && Timing_Time() < deadline; Socket_ServeLeaving())
         Thread_Sleep(1);
     Leaving.clear();

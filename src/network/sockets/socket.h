@@ -194,5 +194,5 @@ void Socket_LogLastError(const HostResult& result);
 
 // Destroys the socket, but not before its peer has got what the game has sent, within the connect time-out.
 void Socket_LetGo(std::unique_ptr<wzSocket> socket);
-void Socket_ServeLeaving(); // every frame
-void Socket_AwaitLeaving(); // when the program ends, a moment at most
+void Socket_ServeLeaving();                            // every frame
+void Socket_AwaitLeaving(int64_t longest = 2'000'000); // microseconds; when the program ends

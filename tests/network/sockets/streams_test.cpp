@@ -268,7 +268,7 @@ TEST_F(Streams, WhatIsSentLastArrivesWhenAGameEnds) {
         mayRead.release();
         if (endsGame) {
             FreeAllSockets();
-            Socket_AwaitLeaving();
+            Socket_AwaitLeaving(60'000'000);
         }
         std::future<size_t> count = received.get_future();
         RunUntil([&] { return count.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
