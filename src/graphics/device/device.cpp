@@ -121,8 +121,11 @@ void GR_D3D_CreateDevice() {
     bool opened = device->Open(GameDisplay.window, size.width, size.height);
     GR_CHECK(device->LastResult(), "");
     if (!opened) return;
-    OutputConsole.Output(device->Capabilities().software ? "DirectX11: Using warp device\n"
-                                                         : "DirectX11: Using hardware device\n");
+    // Tools look for the first of these lines; the second says what draws on this system.
+    const GpuCapabilities& found = device->Capabilities();
+    OutputConsole.Output(found.software ? "DirectX11: Using warp device\n"
+                                        : "DirectX11: Using hardware device\n");
+    OutputConsole.Output("That is OpenGL %s on %s\n", found.driver.c_str(), found.adapter.c_str());
     std::vector<HostOutput> outputs = Host_Outputs();
     if (!outputs.empty()) GameDisplay.displaySize = {outputs[0].right, outputs[0].bottom};
 }
