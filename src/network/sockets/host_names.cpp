@@ -48,6 +48,7 @@ SharedQuestion Ask(const std::string& name) {
         share.release();
     } else {
         question->answered = true; // as a name server does that fails
+        question->signal.Set();
     }
     return question;
 }

@@ -1,5 +1,6 @@
 // Hosts by name, with a name server that answers when the test wants it.
 #include <cstring>
+#include <pthread.h>
 #include <semaphore>
 
 #include "network/network_test.h"
@@ -96,6 +97,20 @@ TEST_F(HostNames, ConnectsThatDoNotWaitLookUpInTheBackground) {
            {"network_resolve", {Host("nobody").c_str()}, "''"}});
     EXPECT_EQ(
         Ask("network_connect", {Ask("network_create_socket", {TCP}), Host("another.nobody").c_str(), 1}), -1);
+}
+
+// A game that waits for the answer would wait for ever.
+TEST_F(HostNames, NobodyIsKnownWhileTheSystemHasNoThreads) {
+    constexpr size_t TOO_LARGE = size_t(1) << 47;
+    pthread_attr_t usual, impossible;
+    ASSERT_EQ(pthread_getattr_default_np(&usual), 0);
+    ASSERT_EQ(pthread_getattr_default_np(&impossible), 0);
+    ASSERT_EQ(pthread_attr_setstacksize(&impossible, TOO_LARGE), 0);
+    ASSERT_EQ(pthread_setattr_default_np(&impossible), 0);
+    const std::string name = Host("some.example");
+    Check({{"network_resolve", {name.c_str()}, "''"}});
+    EXPECT_EQ(pthread_setattr_default_np(&usual), 0);
+    EXPECT_EQ(Asked, 0);
 }
 
 TEST_F(HostNames, TheGameEndsWhileALookupHangs) {
