@@ -11,8 +11,8 @@ void IO_Init(); // before each game
 void IO_Shutdown();
 void IO_Update(); // the input step of a frame
 
-// --- what the window tells. Modifiers are those of host/desktop/events.h, positions are in the client area
-// ---
+// --- what the window tells ---
+// Positions are in the client area.
 void IO_OnKeyDown(int key, bool repeat);
 void IO_OnKeyUp(int key);
 void IO_OnChar(char32_t character);

@@ -5,7 +5,5 @@
 
 void Runner_EarlyInit();    // what needs no game yet
 bool Runner_Init();         // up to the first room. False, after a message, when there is nothing to play
-void Runner_SaveFiles();    // what the game has saved or left open; nothing that the player believes saved is
-                            // lost
 void Runner_Shutdown();     // everything that belongs to the game, its window included
 void Runner_ResetGlobals(); // the next game in this process begins like the first one

@@ -268,12 +268,12 @@ enum class GpuBuiltinShader : uint8_t {
     unlit,    // POSITION, NORMAL, COLOR, TEXCOORD
     lit,      // as unlit, with the lights
 };
-// What a draw can have switched on. Every pixel pays for it, which a software renderer feels: without any of
-// them it draws up to twice as fast.
+// What a draw can have switched on. Every pixel pays for it, which a software renderer feels, so each set of
+// them has programs of its own.
 enum GpuShaderFeature : uint8_t {
     SHADER_FOG = 1,
     SHADER_ALPHA_TEST = 2,
-    SHADER_TEXEL_NUDGE = 4, // for pictures that are not smoothed; see there
+    SHADER_TEXEL_NUDGE = 4, // for pictures that are not smoothed
 };
 constexpr size_t SHADER_FEATURE_SETS = 8;
 std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uint8_t features);
