@@ -35,9 +35,14 @@ std::string FitToBox(const std::string& text) {
         if (--linesLeft > 0) fitting += line + "\n";
     };
     for (std::string line; std::getline(lines, line);) {
-        for (size_t blank; line.size() > WIDEST && (blank = line.rfind(' ', WIDEST)) != line.npos;) {
-            add(line.substr(0, blank));
-            line.erase(0, blank + 1);
+        while (line.size() > WIDEST) {
+            size_t end = line.rfind(' ', WIDEST);
+            const bool atBlank = end != line.npos && end > 0;
+            if (!atBlank) // some languages have none
+                for (end = WIDEST; end > 1 && (line[end] & 0xC0) == 0x80;)
+                    --end;
+            add(line.substr(0, end));
+            line.erase(0, end + atBlank);
         }
         add(line);
     }
