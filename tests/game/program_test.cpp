@@ -105,6 +105,13 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
         ASSERT_EQ(waitpid(program, &state, WNOHANG), 0) << "no message";
         Pause(10);
     }
+    std::string words;
+    while (words.find("--show-message") == words.npos) { // the new process has taken over
+        ASSERT_TRUE(Runs(box));
+        std::getline(std::ifstream("/proc/" + std::to_string(box) + "/cmdline"), words);
+    }
+    EXPECT_EQ(words.find("Unable to find"), words.npos)
+        << "everybody may read what a process was started with";
     kill(program, SIGINT);
     state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 1) << state;

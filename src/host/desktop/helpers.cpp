@@ -1,6 +1,7 @@
 #include "host/desktop/helpers.h"
 
 #include <SDL.h>
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
@@ -27,20 +28,34 @@ void EndWithStarter() {
     if (getppid() != Starter) _exit(CLOSED); // it ended before that
 }
 
-// The words: who started this, the Escape key's button, caption, text, buttons.
+// What every user of the machine may not read in the list of processes.
+std::string ReadInput() {
+    std::string text;
+    char block[4096];
+    for (ssize_t length; (length = read(STDIN_FILENO, block, sizeof block)) > 0;)
+        text.append(block, size_t(length));
+    return text;
+}
+
+// The words: who started this, the Escape key's button. The input: caption, text, buttons.
 void ShowMessage(char** words) {
     Starter = std::atoi(words[0]);
     EndWithStarter();
     Starter = getpid(); // the library shows the box in a further process
     pthread_atfork(nullptr, nullptr, EndWithStarter);
+    const std::string input = ReadInput();
+    std::vector<const char*> texts;
+    for (size_t start = 0; start < input.size(); start += std::strlen(texts.back()) + 1)
+        texts.push_back(input.c_str() + start);
+    const size_t escape = size_t(std::atoi(words[1])), count = std::min<size_t>(texts.size(), 6) - 2;
+    if (texts.size() < 3 || escape >= count) _exit(FAILED);
     SDL_MessageBoxButtonData buttons[4] = {};
-    int count = 0;
-    for (char** text = words + 4; *text && count < 4; ++text, ++count)
-        buttons[count] = {0, count, *text};
+    for (size_t i = 0; i < count; ++i)
+        buttons[i] = {0, int(i), texts[i + 2]};
     buttons[0].flags |= SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
-    buttons[std::atoi(words[1])].flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
+    buttons[escape].flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
     const SDL_MessageBoxData box = {
-        SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, nullptr, words[2], words[3], count, buttons, nullptr};
+        SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, nullptr, texts[0], texts[1], int(count), buttons, nullptr};
     int pressed = -1;
     if (SDL_ShowMessageBox(&box, &pressed) != 0) _exit(FAILED);
     _exit(pressed >= 0 ? pressed : CLOSED);
@@ -49,10 +64,7 @@ void ShowMessage(char** words) {
 // Under X whoever has copied a text must be there to hand it out.
 void KeepClipboard() {
     setsid(); // the terminal may close
-    std::string text;
-    char block[4096];
-    for (ssize_t length; (length = read(STDIN_FILENO, block, sizeof block)) > 0;)
-        text.append(block, size_t(length));
+    const std::string text = ReadInput();
     if (SDL_Init(SDL_INIT_VIDEO) != 0 || SDL_SetClipboardText(text.c_str()) != 0) _exit(1);
     for (char* now = nullptr; (now = SDL_GetClipboardText()) && text == now; SDL_free(now))
         for (int moment = 0; moment < 50; ++moment) {
@@ -66,24 +78,29 @@ void KeepClipboard() {
 // Before main, so that every program with dialogs has it, also one that tests them. Objects of the program's
 // own are not made yet.
 [[gnu::constructor]] void ServeAsHelper(int count, char** words) {
-    if (count >= 7 && std::strcmp(words[1], SHOW_MESSAGE) == 0) ShowMessage(words + 2);
+    if (count == 4 && std::strcmp(words[1], SHOW_MESSAGE) == 0) ShowMessage(words + 2);
     if (count == 2 && std::strcmp(words[1], KEEP_CLIPBOARD) == 0) KeepClipboard();
 }
 
 // --- in this one ------------------------------------------------------------------------------------------
 
-// Standard input, when it is given, is closed here.
-pid_t StartHelper(std::vector<std::string> words, int input = -1) {
-    words.insert(words.begin(), "/proc/self/exe");
-    posix_spawn_file_actions_t files;
-    posix_spawn_file_actions_init(&files);
-    if (input >= 0) posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
-    for (int stream : {STDOUT_FILENO, STDERR_FILENO})
-        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-    const pid_t process = Child_Start(std::move(words), files);
-    posix_spawn_file_actions_destroy(&files);
-    if (input >= 0) close(input);
+// Answers its process id, or -1.
+pid_t StartHelper(std::vector<std::string> words, const std::string& input) {
+    const int file = memfd_create("input", MFD_CLOEXEC);
+    if (file < 0) return -1;
+    pid_t process = -1;
+    if (write(file, input.data(), input.size()) == ssize_t(input.size()) && lseek(file, 0, SEEK_SET) == 0) {
+        words.insert(words.begin(), "/proc/self/exe");
+        posix_spawn_file_actions_t files;
+        posix_spawn_file_actions_init(&files);
+        posix_spawn_file_actions_adddup2(&files, file, STDIN_FILENO);
+        for (int stream : {STDOUT_FILENO, STDERR_FILENO})
+            posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
+        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+        process = Child_Start(std::move(words), files);
+        posix_spawn_file_actions_destroy(&files);
+    }
+    close(file);
     return process;
 }
 
@@ -91,11 +108,15 @@ pid_t StartHelper(std::vector<std::string> words, int input = -1) {
 
 std::optional<int> Helper_ShowMessage(const HostMessage& message) {
     const size_t escape = message.escape < 0 ? message.buttons.size() - 1 : size_t(message.escape);
-    std::vector<std::string> words = {SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape),
-                                      message.caption, message.text};
-    words.insert(words.end(), message.buttons.begin(), message.buttons.end());
+    std::string texts;
+    const auto add = [&texts](const std::string& text) { texts.append(text.c_str()) += '\0'; };
+    add(message.caption);
+    add(message.text);
+    for (const std::string& button : message.buttons)
+        add(button);
     const OpenDialogMark mark;
-    const pid_t process = StartHelper(std::move(words));
+    const pid_t process =
+        StartHelper({SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape)}, texts);
     if (process < 0) return {};
     int status = 0;
     while (waitpid(process, &status, WNOHANG) == 0) {
@@ -106,12 +127,4 @@ std::optional<int> Helper_ShowMessage(const HostMessage& message) {
     return WIFEXITED(status) && WEXITSTATUS(status) < CLOSED ? WEXITSTATUS(status) : -1;
 }
 
-void Helper_KeepClipboardText(const std::string& text) {
-    const int file = memfd_create("clipboard", MFD_CLOEXEC);
-    if (file < 0) return;
-    if (write(file, text.data(), text.size()) != ssize_t(text.size()) || lseek(file, 0, SEEK_SET) != 0) {
-        close(file);
-        return;
-    }
-    Child_Forget(StartHelper({KEEP_CLIPBOARD}, file));
-}
+void Helper_KeepClipboardText(const std::string& text) { Child_Forget(StartHelper({KEEP_CLIPBOARD}, text)); }
