@@ -107,7 +107,7 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     }
     std::string words;
     while (words.find("--show-message") == words.npos) { // the new process has taken over
-        ASSERT_TRUE(Runs(box));
+        ASSERT_EQ(waitpid(program, &state, WNOHANG), 0) << "the message is gone";
         std::getline(std::ifstream("/proc/" + std::to_string(box) + "/cmdline"), words);
     }
     EXPECT_EQ(words.find("Unable to find"), words.npos)
