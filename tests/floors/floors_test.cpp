@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "support/data_folder.h"
+#include "support/own_folder.h"
 
 namespace fs = std::filesystem;
 
@@ -78,7 +79,8 @@ TEST(Floors, IncludesRunDownward) {
 }
 
 TEST(Floors, NamesBothFilesOfAFaultyInclude) {
-    const fs::path source = fs::path(testing::TempDir()) / "floors";
+    const OwnFolder own;
+    const fs::path& source = own.path;
     const std::map<std::string, std::string> files = {
         {"README.md", "| floor | folders |\n|---|---|\n| 1 | `cellar` | a |\n| 2 | `hall` `kitchen` | b |\n"},
         {"cellar/wine.h", "#include \"hall/door.h\"\n#include <unistd.h>\n"},
@@ -95,7 +97,6 @@ TEST(Floors, NamesBothFilesOfAFaultyInclude) {
                                               "kitchen/stove.cpp must not include hall/door.h",
                                               "kitchen/stove.cpp must leave <SDL2/SDL.h> to the ground floor",
                                               "attic/box.h is in a folder that src/README.md does not list"));
-    fs::remove_all(source);
 }
 
 } // namespace

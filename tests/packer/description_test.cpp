@@ -5,6 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "packer/data_writer.h"
+#include "support/own_folder.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -15,12 +16,10 @@ namespace {
 class Description : public testing::Test {
   protected:
     void SetUp() override {
-        std::filesystem::create_directories(folder);
         const std::vector<uint8_t> png = packer::EncodePng(packer::DrawPicture({"r#..", "..gB"}));
         std::ofstream(folder / "dots.png", std::ios::binary)
             .write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
     }
-    void TearDown() override { std::filesystem::remove_all(folder); }
 
     packer::GameBuilder Read(const std::string& text) {
         std::ofstream(folder / "game.txt") << text;
@@ -36,7 +35,8 @@ class Description : public testing::Test {
         return "";
     }
 
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "description";
+    const OwnFolder own;
+    const std::filesystem::path& folder = own.path;
 };
 
 TEST_F(Description, DescribesAGame) {

@@ -7,6 +7,7 @@
 #include "files/game_places.h"
 #include "support/fake_dialogs.h"
 #include "support/function_cases.h"
+#include "support/own_folder.h"
 #include "support/shown_game.h"
 
 namespace {
@@ -32,6 +33,9 @@ class QueuedSaves : public GamePlaces {
     static std::string Bytes(int index) {
         return {Buffer_Get(index)->data, Buffer_Get(index)->data + Buffer_Get(index)->size};
     }
+
+  private:
+    const ScopedVariable dataFiles{"TMPDIR", root + "/game"}; // loads look beside them
 };
 
 TEST_F(QueuedSaves, AGroupHasOneEventAndIsThereAfterANewStart) {

@@ -4,22 +4,14 @@
 
 #include "files/load_save.h"
 #include "graphics/view/view.h"
+#include "support/own_folder.h"
 #include "support/pictured_game.h"
 
-// While it lives, games save into a folder that goes with it.
-class OwnSaveArea {
+class OwnSaveArea : public OwnFolder {
   public:
-    OwnSaveArea() { setenv("XDG_DATA_HOME", mkdtemp(home.data()), 1); }
-    ~OwnSaveArea() {
-        unsetenv("XDG_DATA_HOME");
-        std::filesystem::remove_all(home);
-    }
     template<class Bytes> static void Put(const char* name, const Bytes& bytes) {
         ASSERT_TRUE(LoadSave_WriteFile(name, bytes.data(), bytes.size()));
     }
-
-  private:
-    std::string home = std::filesystem::temp_directory_path() / "saves-XXXXXX";
 };
 
 class ShownGame : public OwnSaveArea, public PicturedGame {

@@ -1,4 +1,3 @@
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 
@@ -6,17 +5,18 @@
 
 #include "graphics/textures/textures.h"
 #include "support/drawing_test.h"
+#include "support/own_folder.h"
 #include "text/text_game.h"
 
 using testing::HasSubstr;
 
 TEST(FontFiles, AreFoundByTheirPlainNames) {
     const LoadedTextGame game;
-    const std::filesystem::path home = std::filesystem::path(testing::TempDir()) / "font_home";
+    const OwnFolder own;
+    const std::filesystem::path home = own.path / "home";
     std::filesystem::create_directories(home / "fonts");
     std::ofstream(home / "fonts/broken.ttf") << "this is no font";
     std::ofstream(home / "secret.ttf") << "nobody may read this";
-    setenv("XDG_DATA_HOME", home.c_str(), 1);
     const auto complaint = [](const char* name) {
         testing::internal::CaptureStdout();
         EXPECT_EQ(Font_Add(name, {}), -1);
@@ -27,8 +27,6 @@ TEST(FontFiles, AreFoundByTheirPlainNames) {
     EXPECT_THAT(complaint("broken"), HasSubstr(" :: Unable to open font file broken\n"));
     EXPECT_EQ(Font_Add("DejaVuSans", {}), 2);
     EXPECT_EQ(Font_Add("dejavusans.ttf", {}), 3);
-    unsetenv("XDG_DATA_HOME");
-    std::filesystem::remove_all(home);
 }
 
 TEST(FontFiles, KernWithinTheirRange) {

@@ -3,6 +3,7 @@
 #include "data/buffers/buffer_table.h"
 #include "graphics/images/neuquant.h"
 #include "graphics/view/view.h"
+#include "support/own_folder.h"
 #include "support/pictured_game.h"
 #include "support/shader_listings.h"
 
@@ -10,8 +11,7 @@ namespace {
 
 class ImageSaving : public testing::Test {
   protected:
-    static packer::GameBuilder LittleGame(const std::string& folder) {
-        setenv("XDG_DATA_HOME", folder.c_str(), 1);
+    static packer::GameBuilder LittleGame() {
         packer::GameBuilder game;
         game.sprites = {{.name = "spr_picture", .frames = {ColourfulPicture()}}};
         game.rooms = {{.name = "room",
@@ -20,24 +20,16 @@ class ImageSaving : public testing::Test {
                        .layers = {{.name = "Things", .sprites = {{"spr_picture", 8, 4}}}}}};
         return game;
     }
-    static std::string NewFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "saves-XXXXXX";
-        return mkdtemp(name.data());
-    }
     void SetUp() override { game.Frames(2); }
-    void TearDown() override {
-        std::filesystem::remove_all(folder);
-        unsetenv("XDG_DATA_HOME");
-    }
     // Empty when there is no such file.
     std::string Saved(const char* name) const {
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder))
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(own.path))
             if (entry.path().filename() == name) return entry.path();
         return "";
     }
 
-    const std::string folder = NewFolder();
-    PicturedGame game{LittleGame(folder)};
+    const OwnFolder own;
+    PicturedGame game{LittleGame()};
 };
 
 TEST_F(ImageSaving, ScreensAreOpaqueAndCutToTheWindow) {

@@ -87,20 +87,12 @@ void PlayTheRest(PlayedGame& played) {
     Visit(played, OTHER_ROOM, 100);
 }
 
-// With a save area of its own.
 class SavedGames : public GamesOfBothKinds {
   protected:
-    SavedGames() {
-        home = (std::filesystem::temp_directory_path() / "saved-games-XXXXXX").string();
-        setenv("XDG_DATA_HOME", mkdtemp(home.data()), 1);
-    }
-    ~SavedGames() override {
-        unsetenv("XDG_DATA_HOME");
-        std::filesystem::remove_all(home);
-    }
     packer::GameBuilder Eventful() const { return EventfulGame(Layers()); }
 
-    std::string home;
+  private:
+    const OwnFolder own;
 };
 INSTANTIATE_TEST_SUITE_P(Kinds, SavedGames, testing::Bool(), KindName);
 
