@@ -14,12 +14,13 @@ namespace {
 
 constexpr uint32_t WHITE = 0xFFFFFF;
 
-// Null after a runtime error.
-const CSprite* GetSprite(RValue* args) {
-    const CSprite* sprite = Arg_GetSprite(args, 0);
-    if (!sprite) Error_Raise("Trying to draw non-existing sprite.");
+// Null when there is nothing to draw, mostly after a runtime error.
+const CSprite* GetSprite(int32_t index) {
+    const CSprite* sprite = Sprite_Get(index);
+    if (!sprite && !Sprite_IsLost(index)) Error_Raise("Trying to draw non-existing sprite.");
     return sprite;
 }
+const CSprite* GetSprite(RValue* args) { return GetSprite(Arg_GetInt32(args, 0)); }
 
 // The same for functions that need a picture; null as well for sprites that have none.
 const CSprite* GetBitmapSprite(RValue* args, const char* function) {
@@ -108,8 +109,8 @@ void draw_sprite_tiled_ext(RValue&, CInstance* self, CInstance*, int, RValue* ar
 
 void draw_self(RValue&, CInstance* self, CInstance*, int, RValue*) {
     const InstanceLook look = Instance_GetLook(self);
-    const CSprite* sprite = Sprite_Get(look.sprite);
-    if (!sprite) return Error_Raise("Trying to draw non-existing sprite.");
+    const CSprite* sprite = GetSprite(look.sprite);
+    if (!sprite) return;
     const DrawInstanceScope drawing(self);
     SpriteDraw(sprite, Instance_GetImageIndex(self), look.x, look.y, look.xScale, look.yScale, look.angle,
                look.blend, look.alpha);

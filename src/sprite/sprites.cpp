@@ -1,7 +1,9 @@
 #include "sprite/sprites.h"
 
 #include <cmath>
+#include <set>
 
+#include "core/consoles.h"
 #include "core/containers/robin_hood_map.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/resource_table.h"
@@ -12,8 +14,10 @@ namespace {
 
 ResourceTable<CSprite> Sprites("Sprite");
 CRobinHoodMap<const char*, int32_t> IndexByName;
+std::set<int32_t> LostSprites;
 
 void EmptyTable() {
+    LostSprites.clear();
     IndexByName = CRobinHoodMap<const char*, int32_t>();
     Sprites.Clear();
 }
@@ -63,6 +67,12 @@ int32_t Sprite_Find(const char* name) {
 const char* Sprite_GetName(int32_t index) { return Sprites.GetName(index); }
 int32_t Sprite_Count() { return Sprites.Count(); }
 int32_t Sprite_TableSize() { return Sprites.Size(); }
+
+void Sprite_NoteLost(int32_t index) {
+    if (index != -1 && LostSprites.insert(index).second)
+        DebugConsole.Output("WARNING: The loaded game shows sprite %d, which does not exist\n", index);
+}
+bool Sprite_IsLost(int32_t index) { return !Sprite_Exists(index) && LostSprites.contains(index); }
 
 bool Sprite_Delete(int32_t index) {
     if (!Sprite_Exists(index)) return false;

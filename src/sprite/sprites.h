@@ -205,5 +205,10 @@ bool Sprite_Delete(int32_t index);
 int32_t Sprite_Append(std::unique_ptr<CSprite> sprite); // gives it a name; answers its index
 CSprite* Sprite_GetOrRefill(int32_t index); // an empty place gets an empty sprite; null outside the table
 
+// A saved game may show sprites that only the run which saved it had made. Until the game has them again,
+// drawing them shows nothing, where any other missing sprite is a runtime error.
+void Sprite_NoteLost(int32_t index);
+bool Sprite_IsLost(int32_t index);
+
 // From 0 up to the length, as frames that run on in a circle; unchanged when the length is not above 0.
 float Sprite_WrapFrame(float position, float length);

@@ -2,6 +2,7 @@
 
 #include "object/objects.h"
 #include "object/upcalls.h"
+#include "sprite/sprites.h"
 #include "value/collector/collector.h"
 
 namespace {
@@ -83,6 +84,7 @@ void CInstance_Deserialise(const SavedInstance& saved) {
     StreamFields(reader, *instance, persistent);
     instance->Set(INSTANCE_PERSISTENT, persistent);
     instance->knownFrameCount = -1;
+    if (!Sprite_Exists(instance->sprite_index)) Sprite_NoteLost(instance->sprite_index);
     if (reader.ReadBool32()) {
         InstanceMotionState& motion = instance->MotionState();
         StreamMotion(reader, motion);

@@ -1,5 +1,7 @@
 #include "runner/saves/saved_game.h"
 
+#include <algorithm>
+
 #include "core/consoles.h"
 #include "graphics/view/view.h"
 #include "input/virtual_keys/virtual_keys.h"
@@ -100,12 +102,15 @@ void WriteRooms(SaveWriter& writer) {
     }
 }
 
-void GameSave_ReadRooms(SaveReader& reader, SavedRooms& saved) {
+void GameSave_ReadRooms(SaveReader& reader, const SavedHeader& header, SavedRooms& saved) {
     saved.slotCount = reader.ReadCount(NUMBER);
     reader(saved.lastInstanceID, saved.lastTileID);
     if (std::max(saved.lastInstanceID, saved.lastTileID) > HIGHEST_SAVED_ID) reader.Fail("no ids are left");
     for (int32_t index = 0; index < saved.slotCount; ++index)
         if (reader.ReadBool32()) saved.rooms.push_back(CRoom_Deserialise(reader, index));
+    if (!Room_Exists(header.request) &&
+        std::ranges::find(saved.rooms, header.room, &SavedRoom::index) == saved.rooms.end())
+        reader.Fail("the room in which it goes on is missing");
 }
 
 void WriteArrangement(SaveWriter& writer) {
@@ -157,7 +162,7 @@ void Read(SaveReader reader, SavedGame& saved) {
     saved.cameras = reader;
     CCameraManager trial;
     trial.Deserialize(reader);
-    GameSave_ReadRooms(reader, saved.rooms);
+    GameSave_ReadRooms(reader, saved.header, saved.rooms);
     saved.virtualKeys = VirtualKeys_Load(reader);
     ReadLayout(reader);
     GameSave_ReadNames(reader, saved.variables);

@@ -268,15 +268,34 @@ TEST(SavedGame, ThatWasEndingGoesOnAndALayerDoesWithoutAShaderThatIsGone) {
     EXPECT_EQ(Layer_FindByName(Room_Current(), "Map")->shader, -1);
 }
 
-TEST(SavedGame, WithoutACurrentRoomKeepsNothingThatTheCollectorFrees) {
+TEST(SavedGame, ThatWasBetweenTwoRoomsKeepsNothingThatTheCollectorFrees) {
     constexpr size_t ROOM_INDEX = 8;
     PlayedGame played(EventfulGame(true));
     Bytes bytes = Save();
     bytes[ROOM_INDEX] = 99;
+    EXPECT_THAT(LogOf([&] { EXPECT_FALSE(GameSave_Load(bytes)); }), HasSubstr("room in which it goes on"));
+    RoomChangeRequest = OTHER_ROOM;
+    bytes = Save();
+    bytes[ROOM_INDEX] = 99;
     ASSERT_TRUE(GameSave_Load(bytes));
+    RoomChangeRequest = ROOM_CHANGE_NONE;
     played.Frames(2);
     EXPECT_FALSE(Room_Current());
     EXPECT_FALSE(Cameras.scriptInstance);
+}
+
+TEST(SavedGame, DrawsNothingForASpriteThatIsNotThereYet) {
+    PlayedGame played(EventfulGame(true)); // its walkers draw themselves
+    const Value added = Call("sprite_duplicate", {0});
+    const auto walker = [] { return CInstance_FindById(int32_t(Call("instance_find", {WALKER, 0}).real)); };
+    walker()->SetSpriteIndex(int32_t(added.real));
+    const Bytes bytes = Save();
+    Call("sprite_delete", {added});
+    ASSERT_TRUE(GameSave_Load(bytes));
+    played.Frames(1);
+    EXPECT_EQ(walker()->sprite_index, added.real);
+    Check({{"draw_sprite", {added, 0, 0, 0}, "undefined"},
+           {"draw_sprite", {added.real + 1, 0, 0, 0}, "error: Trying to draw non-existing sprite."}});
 }
 
 TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
