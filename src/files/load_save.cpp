@@ -42,6 +42,19 @@ void RemoveStaleSaves(const std::string& folder) {
     }
 }
 
+// Whoever else saves there for the first time takes the new file for a stale one until it is locked.
+HostResult CreateUnfinished(const std::string& folder, HostFile& file, std::string& path) {
+    for (;;) {
+        path = folder + std::string(UNFINISHED) + Host_NewUuid();
+        HostFile created;
+        if (const HostResult opened = created.Open(path, "wbx"); !opened) return opened;
+        if (created.TryLock() && Host_GetExactFileInfo(path).exists) {
+            file = std::move(created);
+            return {};
+        }
+    }
+}
+
 // The old file stays whole until the new one has all its bytes, so that neither a full disk nor a crash takes
 // both.
 HostResult Replace(const std::string& path, const void* data, size_t length, bool waitForDisk) {
@@ -50,10 +63,9 @@ HostResult Replace(const std::string& path, const void* data, size_t length, boo
     if (old.device) return WriteToDevice(path, data, length); // has nothing to lose
     const std::string folder = Path_GetDirectory(path, true);
     if (IsFirstSaveIn(folder)) RemoveStaleSaves(folder);
-    const std::string unfinished = folder + std::string(UNFINISHED) + Host_NewUuid();
+    std::string unfinished;
     HostFile file;
-    HostResult result = file.Open(unfinished, "wbx");
-    if (result && !file.TryLock()) result = {EBUSY};
+    HostResult result = CreateUnfinished(folder, file, unfinished);
     if (result) result = file.Write(data, length);
     if (result) result = waitForDisk ? file.Sync() : old.exists ? file.BeginSync() : file.Flush();
     if (result) result = Host_ReplaceFile(unfinished, path);

@@ -3,6 +3,7 @@
 
 #include <csignal>
 #include <sys/resource.h>
+#include <thread>
 
 #include "files/builtin_tables.h"
 #include "files/game_places.h"
@@ -93,6 +94,23 @@ TEST_F(SavedFiles, SurviveAFullDisk) {
     EXPECT_EQ(console, complaint + complaint + complaint);
     EXPECT_EQ(Get("home/Saga/game.sav"), old);
     EXPECT_THAT(SaveArea(), testing::ElementsAre("game.sav"));
+}
+
+TEST_F(SavedFiles, ArriveWhileAnotherProgramTidiesTheFolder) {
+    ASSERT_TRUE(Save("game.sav", "0"));
+    const std::jthread other([folder = root + "/home/Saga"](const std::stop_token& end) {
+        while (!end.stop_requested())
+            for (const auto& entry : fs::directory_iterator(folder)) {
+                HostFile file;
+                if (entry.path().filename() != "game.sav" && file.Open(entry.path().string(), "rb") &&
+                    file.TryLock())
+                    fs::remove(entry.path());
+            }
+    });
+    int saved = 0;
+    for (int times = 0; times < 500; ++times)
+        saved += LoadSave_WriteQuickly("game.sav", "1", 1);
+    EXPECT_EQ(saved, 500);
 }
 
 TEST_F(SavedFiles, LeaveNoTraceOfASaveThatWasKilled) {
