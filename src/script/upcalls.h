@@ -35,7 +35,7 @@ struct RunningCode {
     int line = -1;
     std::string lineText;
     WZObjectBase* self = nullptr;
-    std::vector<std::string> callers; // "name (line 5)", the nearest first
+    std::string callers; // " called from name (line 5)", a line for each, the nearest first
 };
 // False when no interpreted code runs.
 bool VM_DescribeRunningCode(RunningCode& out);

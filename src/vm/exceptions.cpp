@@ -65,16 +65,19 @@ void VM_CheckPendingReads(VMExecFrame& frame, const VMStep* step) {
 
 namespace {
 
-std::vector<std::string> DescribeCallers() {
+// Some games catch hundreds of errors in a frame, so this is one text and not many.
+std::string DescribeCallers() {
     VMCallView calls[20]; // whoever has more of them, is lost in a recursion
     const size_t count = VM_Calls(calls);
-    std::vector<std::string> callers;
+    std::string callers;
+    callers.reserve(count * 64);
     for (const VMCallView& call : std::span(calls, count).subspan(std::min<size_t>(count, 1))) {
         if (!call.entry) continue; // a debugger's
         const int line = Debug_GetSourceLine(Debug_FindLineEntry(call.entry->lineTable.get(), call.position),
                                              call.entry->source);
-        callers.emplace_back(call.entry->Name());
-        if (line >= 0) callers.back() += " (line " + std::to_string(line) + ")";
+        callers.append(" called from ").append(call.entry->Name());
+        if (line >= 0) callers.append(" (line ").append(std::to_string(line)).append(")");
+        callers += '\n';
     }
     return callers;
 }

@@ -69,8 +69,7 @@ ErrorPlace PlaceOfInterpretedCode(const RunningCode& running) {
             " at " + name + " (line " + std::to_string(running.line) + ") - " + running.lineText + "\n";
     else
         place.text = "at " + name + "\n";
-    for (const std::string& caller : running.callers)
-        place.text += " called from " + caller + "\n";
+    place.text += running.callers;
     return place;
 }
 
