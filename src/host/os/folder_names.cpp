@@ -131,7 +131,7 @@ class WatchedFolders {
         if (std::ranges::find(folders, watch, &WatchedFolder::watch) != folders.end())
             return; // another thread was faster
         if (folders.size() == MOST_FOLDERS) Forget(folders.begin());
-        WatchedFolder& added = folders.emplace_back(watch, folder.st_dev, folder.st_ino);
+        WatchedFolder& added = folders.emplace_back(WatchedFolder{watch, folder.st_dev, folder.st_ino, {}});
         // Once more, since names may have come before the watch began.
         const OpenFolder open(opendir(path.c_str()));
         while (const dirent* entry = open ? readdir(open.get()) : nullptr)

@@ -86,7 +86,7 @@ int Get(Text url) {
 
 int GetFile(Text url, Text name) {
     if (!Http_IsUrl(url.data())) return -1;
-    auto download = std::make_unique<Download>(LoadSave_ResolveSavePath(name.data()));
+    auto download = std::make_unique<Download>(Download{LoadSave_ResolveSavePath(name.data())});
     if (!download->path.empty()) File_CreateParentDirectory(download->path);
     const int id = Http_Get(url.data(), Http_CompleteFile, FreeDownload, download.get(), WriteDownload);
     if (id >= 0) download.release(); // to FreeDownload

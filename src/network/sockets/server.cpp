@@ -66,13 +66,13 @@ void wzServer::RemoveClient(wzSocket& client) {
 }
 
 void wzServer::LetClosedGo() {
-    const auto closed = std::ranges::stable_partition(
-        clients, [](const auto& client) { return client->state != CLIENT_CLOSED; });
-    for (auto& client : closed) {
-        Socket_RemoveAccepted(client->id);
-        Socket_LetGo(std::move(client));
+    const auto closed = std::stable_partition(
+        clients.begin(), clients.end(), [](const auto& client) { return client->state != CLIENT_CLOSED; });
+    for (auto client = closed; client != clients.end(); ++client) {
+        Socket_RemoveAccepted((*client)->id);
+        Socket_LetGo(std::move(*client));
     }
-    clients.erase(closed.begin(), closed.end());
+    clients.erase(closed, clients.end());
 }
 
 // --- every frame ---

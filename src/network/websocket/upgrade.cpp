@@ -79,7 +79,7 @@ bool IsNamed(const Head::Field& field, const char* name) {
 }
 bool HasWord(std::string_view value, std::string_view word) {
     const auto isSame = [](unsigned char some, unsigned char other) { return std::tolower(some) == other; };
-    return !std::ranges::search(value, word, isSame).empty();
+    return std::search(value.begin(), value.end(), word.begin(), word.end(), isSame) != value.end();
 }
 
 } // namespace
