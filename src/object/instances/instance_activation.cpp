@@ -18,7 +18,10 @@ void CInstance::SetDeactivated(bool on) {
 }
 
 void CInstance::Activate() {
-    if (IsInCurrentRoom() && Has(INSTANCE_IN_DEACTIVATED_LIST)) ActivationChangeList.AddLast(this);
+    if (IsInCurrentRoom() && Has(INSTANCE_IN_DEACTIVATED_LIST))
+        ActivationChangeList.AddLast(this);
+    else // games put all to sleep and wake those near the player, in every frame
+        ActivationChangeList.Remove(this);
     SetDeactivated(false);
 }
 

@@ -304,6 +304,14 @@ TEST_F(Instances, AreFoundByTarget) {
     EXPECT_TRUE(found.empty());
 }
 
+TEST_F(Instances, ThatOnlyNodOffLeaveNothingToPutInOrder) {
+    CInstance* instance = Create(NewObject());
+    instance->Deactivate();
+    EXPECT_FALSE(ActivationChangeList.IsEmpty());
+    instance->Activate();
+    EXPECT_TRUE(ActivationChangeList.IsEmpty());
+}
+
 // Searches go on from where the last one ended, whatever has happened since.
 TEST_F(Instances, KeepTheirNumbersInOrderWhileTheCrowdChanges) {
     const int parent = NewObject(), first = NewObject(parent), second = NewObject(parent);
