@@ -85,6 +85,18 @@ void FindByNumber(benchmark::State& state, bool ofObject) {
 BENCHMARK_CAPTURE(FindByNumber, object, true)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(FindByNumber, all, false)->Arg(1000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
+// Where a game lets everybody sleep and wakes those near the player, all in the same event.
+void CountWhereAllHaveNoddedOff(benchmark::State& state) {
+    World world(state.range(0));
+    for (CInstance* instance : world.room.active) {
+        instance->Deactivate();
+        instance->Activate();
+    }
+    for (auto _ : state)
+        benchmark::DoNotOptimize(Instance_Count(nullptr, nullptr, world.object));
+}
+BENCHMARK(CountWhereAllHaveNoddedOff)->Arg(1000)->Arg(100000);
+
 void ReadVariable(benchmark::State& state, const char* name) {
     World world(1);
     const int id = Variable_BuiltIn_Find(name);
