@@ -5,10 +5,12 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "object/instance.h"
 #include "object/objects.h"
+#include "script/reports/running_part.h"
 
 enum EventType {
     EVENT_CREATE = 0,
@@ -92,6 +94,26 @@ class EventScope {
 
   private:
     const int32_t object, type, number;
+};
+
+// The same for code that belongs to no object but to a layer or a camera. Its owner's id stands in place of
+// the object's, as game code expects; a report that took it for an object would accuse a stranger.
+class PartScope {
+  public:
+    PartScope(const char* part, int32_t owner, int32_t type, int32_t number)
+        : event(owner, type, number), part(part) {}
+    ~PartScope() { depth = outerDepth; }
+    PartScope(const PartScope&) = delete;
+    PartScope& operator=(const PartScope&) = delete;
+
+    static bool IsInnermost() { return depth == EventDepth; } // no event has begun inside
+
+  private:
+    static inline int32_t depth = -1;
+
+    const EventScope event;
+    const RunningPart part;
+    const int32_t outerDepth = std::exchange(depth, EventDepth);
 };
 
 // --- one event on one instance ---

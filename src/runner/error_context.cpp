@@ -15,11 +15,12 @@ namespace {
 // Some code runs outside of events, as the code that a room gives one of its instances does. Then the
 // instance tells which object it is about.
 void DescribeObject(RunningEvent& event, WZObjectBase* self) {
-    if (Object_Get(EventObject)) {
+    if (Object_Get(EventObject) && !PartScope::IsInnermost()) {
         event.subject = Object_GetName(EventObject);
         return;
     }
     const CInstance* instance = Object_AsInstance(self);
+    if (instance && instance->object_index == InternalObjectIndex) instance = nullptr;
     if (instance) event.subject = Object_GetName(instance->object_index);
     if (RunningPart::Current)
         event.part = RunningPart::Current;

@@ -1,6 +1,9 @@
 // What error reports say about the place where game code fails.
 #include <gmock/gmock.h>
 
+#include "room/cameras/cameras.h"
+#include "room/layers/layers.h"
+#include "room/live_room.h"
 #include "script/reports/running_part.h"
 #include "script/scripts.h"
 #include "support/played_game.h"
@@ -72,4 +75,20 @@ TEST(ErrorReports, SayWhatRunsOutsideOfEvents) {
     const RunningPart part("a sequence's moment");
     Script_Perform(Script_FindByName("failing"), GlobalObject, GlobalObject, 0, result, none);
     EXPECT_THAT(played.TakeNotes(), HasSubstr("\nof a sequence's moment:\n\n\nVariable "));
+}
+
+// Their ids stand where an object's would, so that the report could take them for one.
+TEST(ErrorReports, BlameNoObjectForTheScriptsOfLayersAndCameras) {
+    packer::GameBuilder game;
+    game.scripts = {{"failing", FAIL}};
+    game.objects = {{.name = "obj_first"}, {.name = "obj_second"}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj_second"}}}}}};
+    PlayedGame played(game);
+    const RValue script = RValue::Real(Script_FindByName("failing"));
+    const int32_t camera = Cameras.CreateCamera().id;
+    Cameras.GetCamera(camera)->beginScript.Set(script);
+    Cameras.RunBeginScript(camera);
+    EXPECT_THAT(played.TakeNotes(), HasSubstr("\nof a camera's script:\n\n\nVariable "));
+    Layer_FindByName(Room_Current(), "Instances")->SetBeginScript(script);
+    EXPECT_THAT(played.FrameNotes(), HasSubstr("\nof a layer's script:\n\n\nVariable "));
 }

@@ -97,7 +97,7 @@ void Camera_CreateDefault() { DefaultCamera = Cameras.CreateCamera().id; }
 bool CCameraManager::RunScript(int32_t id, const RValue& reference) {
     const ScopedValue script = ScopedValue::CopyOf(reference); // it may give the camera another one
     ScopedValue result;
-    const EventScope scope(id, EventTypeCurrent, EventNumber);
+    const PartScope scope("a camera's script", id, EventTypeCurrent, EventNumber);
     if (RValue_GetKind(script) == VALUE_OBJECT) {
         Call_ScriptFunctionValue(scriptInstance, result, script, 0, nullptr);
         return true;

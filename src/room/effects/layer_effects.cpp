@@ -17,7 +17,7 @@ WZObjectBase* Layer_GetEffectHost(const RoomLayer& layer) {
 void Layer_CallEffectMethod(WZObjectBase* host, int32_t layerID, const char* method, int32_t eventType,
                             int32_t eventNumber) {
     if (!host) return;
-    const EventScope event(layerID, eventType, eventNumber);
+    const PartScope event("a layer's effect", layerID, eventType, eventNumber);
     RValue id = RValue::Int32(layerID);
     FX_CallStructMethod(host, method, 1, &id);
 }

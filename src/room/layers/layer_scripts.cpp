@@ -54,7 +54,7 @@ class LayerScriptScope {
 void Layer_RunScript(int32_t layerID, const RValue& reference, int32_t eventType, int32_t eventNumber) {
     const ScopedValue script = ScopedValue::CopyOf(reference); // it may give the layer another one
     ScopedValue result;
-    const EventScope event(layerID, eventType, eventNumber);
+    const PartScope event("a layer's script", layerID, eventType, eventNumber);
     if (RValue_GetKind(script) == VALUE_OBJECT) {
         Call_ScriptFunctionValue(Cameras.scriptInstance, result, script, 0, nullptr);
         return;

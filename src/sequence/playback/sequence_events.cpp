@@ -32,6 +32,7 @@ void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self)
 }
 
 void Perform(CSequenceInstance& instance, SequenceEvent event) {
+    const RunningPart part("a sequence's event");
     if (CSequence* sequence = Sequence_Get(instance.sequence))
         CallMember(*sequence, SEQUENCE_EVENT_MEMBERS[event], instance);
 }
