@@ -51,6 +51,11 @@ const Expression MakeOther = Call("instance_create_depth", {90, 90, 0, int(OTHER
 
 TEST(FramesAgain, FindEverythingAsItWas) {
     const Place result = Self("result"), gun = Self("gun"), id = Self("id");
+    const Expression names = Call("string", {Call("variable_struct_get_names", {gun})});
+    const auto forNames = [](int count, int factor, const char* function, const Place& object) {
+        const Expression name = Call("string", {Local("i") * factor % 256});
+        return For(Local("i"), 0, count, {Do(Call(function, {object, name, 1}))});
+    };
     const Deed deeds[] = {
         {"the methods of a constructor",
          {Set(gun, New("Gun"))},
@@ -75,6 +80,12 @@ TEST(FramesAgain, FindEverythingAsItWas) {
          {Set(gun, New("Gun"))},
          {Set(result, Call("variable_struct_exists", {gun, "ammo"})),
           InFrame(69, {Do(Call("variable_struct_remove", {gun, "ammo"}))})},
+         "true"},
+        {"the order of variables that were removed", // which shows where their hashes are alike
+         {Set(Self("first"), New("Gun")), forNames(256, 1, "variable_struct_set", Self("first")),
+          Set(gun, New("Gun")), forNames(8, 96, "variable_struct_set", gun), Set(Self("order"), names)},
+         {Set(result, Equal(names, Self("order"))),
+          InFrame(69, {forNames(8, 32, "variable_struct_remove", gun)})},
          "true"},
         {"a method of another struct",
          {Set(gun, New("Gun")), Set(Self("count"), Call("method", {gun, Function("fire")}))},
