@@ -107,6 +107,12 @@ TEST(FramesAgain, FindEverythingAsItWas) {
          {InFrame(1, {Do(MakeOther), Do(Call("instance_destroy", {int(OTHER)}))})},
          "1",
          {Increase(Global("keeper")("result"), 1)}},
+        {"what a late end frees, which it does once",
+         {Set(Global("ends"), 0)},
+         {Set(result, Global("ends")),
+          InFrame(1, {Do(MakeOther), Do(Call("instance_destroy", {int(OTHER)}))})},
+         "1",
+         {Increase(Global("ends"), 1)}},
     };
     for (const Deed& deed : deeds) {
         SCOPED_TRACE(deed.what);
