@@ -11,6 +11,7 @@
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "script/variables.h"
+#include "value/ref_array.h"
 
 RollbackSettings RollbackChoices;
 RollbackGame Rollback;
@@ -66,6 +67,7 @@ struct DrawingScope {
 
 void Leave() {
     Rollback = {};
+    ArrayWriterTakesOver = false;
     Run_SetStepHook(nullptr);
     Run_SetRollbackManaged(false);
     RollbackInput_Clear();
@@ -151,6 +153,7 @@ void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerC
     Random_SaveState(Rollback.drawRandom); // for what is drawn while the peers are greeted
     Run_SetStepHook(Rollback_Step);
     Run_SetRollbackManaged(rollsBack);
+    ArrayWriterTakesOver = rollsBack; // what a frame that is taken back has left behind must not matter
 }
 
 void Rollback_Reset() {

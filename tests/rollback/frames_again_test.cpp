@@ -26,7 +26,8 @@ packer::GameBuilder GameOf(const Deed& deed) {
     const packer::Picture square(8, 8, 0xFF8040FF);
     game.sprites = {{.name = "spr", .frames = {square}}};
     game.scripts = {{"fire", Body(0, {Increase(Self("ammo"), 1), Return(Self("ammo"))})},
-                    {"Gun", Body(0, {Set(Self("ammo"), 0), StaticMethods({"fire"})}), true}};
+                    {"load", Body(0, {Set(Local("belt")[0], 0), Return(Local("belt"))})},
+                    {"Gun", Body(0, {Set(Self("ammo"), 0), StaticMethods({"fire", "load"})}), true}};
     game.objects = {{.name = "keeper",
                      .managed = true,
                      .events = {{"Create", Set(Self("result"), 0) + Joined(deed.create)},
@@ -102,6 +103,12 @@ TEST(FramesAgain, FindEverythingAsItWas) {
           InFrame(5, {Do(Call("instance_activate_object", {int(OTHER)})),
                       Do(Call("instance_deactivate_region", {0, 0, 9, 9, 1, 1}))})},
          "0"},
+        {"an array that what was taken back still holds",
+         {Set(gun, New("Gun")), Set(Self("belt"), CallMethod(gun, "load"))},
+         {Set(Self("belt")[0], 1), Set(Self("other"), Self("belt")), Set(Self("belt")[0], 2),
+          Set(result, Self("other")[0]), Set(Local("dropped"), New("Gun")),
+          Set(Local("dropped")("belt"), Self("other")), Set(Self("belt"), CallMethod(gun, "load"))},
+         "2"},
         {"what a late end changes",
          {Set(Global("keeper"), Call("@@This@@"))},
          {InFrame(1, {Do(MakeOther), Do(Call("instance_destroy", {int(OTHER)}))})},
