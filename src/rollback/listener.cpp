@@ -31,7 +31,7 @@ class ZVSessionListener final : public SessionListener {
         return true;
     }
     void FreeState(StateBlock block) override {
-        rooms.erase(block.data());
+        frames.erase(block.data());
         delete[] block.data();
     }
     bool AdvanceFrame() override {
@@ -40,9 +40,18 @@ class ZVSessionListener final : public SessionListener {
     }
     bool HandleEvent(const SessionEvent& event) override;
 
+    void SaveAgain();
+
   private:
+    struct KeptFrame {
+        std::unique_ptr<SavedRoom> room;
+        std::vector<uint8_t> later; // to be loaded instead, unless it is empty
+    };
+    std::unique_ptr<SavedRoom> WriteState(); // null when it is not complete
+
     ByteWriter writer; // kept: fresh memory for every frame would cost more than filling it
-    std::unordered_map<const uint8_t*, std::unique_ptr<SavedRoom>> rooms; // by their states
+    std::unordered_map<const uint8_t*, KeptFrame> frames; // by their states
+    const uint8_t* newest = nullptr;
 };
 
 // --- states: the frame, the instances, everybody's last inputs, the random generator -----------------------
@@ -96,19 +105,26 @@ void Rollback_LogStateSummary(StateBlock state) {
     DebugConsole.Output("\n");
 }
 
-// What is not compared stays here, and the second block empty.
-bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
+std::unique_ptr<SavedRoom> ZVSessionListener::WriteState() {
     auto room = std::make_unique<SavedRoom>();
     writer.Clear();
     writer.Write(Rollback.currentFrame);
-    if (!RollbackState_SaveInstances(writer, *room)) return false;
+    if (!RollbackState_SaveInstances(writer, *room)) return nullptr;
     writer.WriteBytes(RollbackInput_LastInputs());
     RandomState random;
     Random_SaveState(random);
     writer.WriteBytes({reinterpret_cast<const uint8_t*>(&random), sizeof random});
+    return room;
+}
+
+// What is not compared stays here, and the second block empty.
+bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
+    std::unique_ptr<SavedRoom> room = WriteState();
+    if (!room) return false;
     state = NewBlock(writer);
     extra = {};
-    rooms[state.data()] = std::move(room);
+    newest = state.data();
+    frames[newest].room = std::move(room);
     if (Rollback.currentFrame != 0) return true;
     DebugConsole.Output("%s", SEPARATOR);
     Rollback_LogStateSummary(state);
@@ -116,10 +132,20 @@ bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
     return true;
 }
 
+void ZVSessionListener::SaveAgain() {
+    const auto frame = frames.find(newest);
+    if (frame == frames.end()) return;
+    std::unique_ptr<SavedRoom> room = WriteState();
+    if (!room) return;
+    frame->second.room = std::move(room);
+    frame->second.later.assign(writer.Bytes().begin(), writer.Bytes().end());
+}
+
 bool ZVSessionListener::LoadState(StateBlock state, StateBlock) {
-    ByteReader reader(state, "rollback state");
+    const KeptFrame& frame = frames.at(state.data());
+    ByteReader reader(frame.later.empty() ? state : frame.later, "rollback state");
     Rollback_SetFrame(reader.ReadInt64());
-    if (!RollbackState_LoadInstances(reader, *rooms.at(state.data()))) return false;
+    if (!RollbackState_LoadInstances(reader, *frame.room)) return false;
     reader.ReadBytes(RollbackInput_LastInputs().data(), RollbackInput_LastInputs().size());
     Random_RestoreState(ReadRandomState(reader));
     return RoomChangeRequest == ROOM_CHANGE_NONE;
@@ -218,8 +244,12 @@ bool ZVSessionListener::HandleEvent(const SessionEvent& event) {
 
 } // namespace
 
-SessionListener& Rollback_GetListener() {
+static ZVSessionListener& Listener() {
     static auto* listener =
         new ZVSessionListener; // a session that is open when the process ends still calls it
     return *listener;
 }
+
+SessionListener& Rollback_GetListener() { return Listener(); }
+
+void Rollback_SaveAgain() { Listener().SaveAgain(); }

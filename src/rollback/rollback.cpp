@@ -11,6 +11,7 @@
 #include "room/live_room.h"
 #include "room/room_changes.h"
 #include "script/variables.h"
+#include "value/ref_array.h"
 
 RollbackSettings RollbackChoices;
 RollbackGame Rollback;
@@ -66,6 +67,7 @@ struct DrawingScope {
 
 void Leave() {
     Rollback = {};
+    ArrayWriterTakesOver = false;
     Run_SetStepHook(nullptr);
     Run_SetRollbackManaged(false);
     RollbackInput_Clear();
@@ -78,13 +80,23 @@ void FinishPendingDestroys() {
     if (CRoom* room = Room_Current()) room->RemoveDeadInstances(true);
 }
 
+// Between two frames, as these events must not run a second time: they free lists, buffers and surfaces,
+// which no frame brings back.
+void FinishOldDestroys() {
+    CRoom* room = Room_Current();
+    if (room && room->DestroyPendingInstances(false)) Rollback_SaveAgain();
+}
+
 void Play(const RunningStep& step) {
     step.stages.readInput();
     const RollbackResult submitted =
         RollbackSession_SubmitInput(*step.session, Rollback.localPlayer, RollbackInput_ReadLocal());
     const bool hasEnded = step.stages.handleRoomChange();
     if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
-    if (submitted == RollbackResult::Ok) Rollback_AdvanceFrame();
+    if (submitted == RollbackResult::Ok) {
+        Rollback_AdvanceFrame();
+        FinishOldDestroys();
+    }
     const DrawRandomScope chances;
     const DrawingScope drawing;
     step.stages.draw();
@@ -121,8 +133,6 @@ void Rollback_AdvanceFrame() {
     if (Run_IsRollbackManaged()) RollbackState_ForgetHistory();
     step->stages.update();
     Rollback_SetFrame(Rollback.currentFrame + 1);
-    // Their late events belong to the frame: they can change whatever it saves.
-    if (CRoom* room = Room_Current()) room->DestroyPendingInstances(false);
     if (RoomChangeRequest == ROOM_CHANGE_NONE) {
         RollbackSession_FrameDone(*step->session);
     } else if (Rollback.running && !Rollback.leaveRequested && !Run_IsEnding()) {
@@ -143,6 +153,7 @@ void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerC
     Random_SaveState(Rollback.drawRandom); // for what is drawn while the peers are greeted
     Run_SetStepHook(Rollback_Step);
     Run_SetRollbackManaged(rollsBack);
+    ArrayWriterTakesOver = rollsBack; // what a frame that is taken back has left behind must not matter
 }
 
 void Rollback_Reset() {

@@ -48,3 +48,6 @@ void Rollback_Reset(); // when a game ends or restarts
 SessionListener& Rollback_GetListener();
 void Rollback_AdvanceFrame(); // inside a step
 void Rollback_SetFrame(int64_t frame);
+
+// Between two frames: whoever goes back to the last one also finds what has changed since.
+void Rollback_SaveAgain();

@@ -195,7 +195,7 @@ CRoom& RoomOf(const CInstance* instance, CRoom& likely) {
 } // namespace
 
 void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
-    if (PendingDestroyCount > 0) DestroyPendingInstances(throughCurrentFrame);
+    DestroyPendingInstances(throughCurrentFrame);
     if (DeadInstances.IsEmpty()) return;
     const bool rebuildsTree = NeedsNewTree(DeadInstances.Count(), active.Count());
     if (rebuildsTree) CollisionTree_Reset();
@@ -204,12 +204,15 @@ void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
     if (rebuildsTree) CollisionTree_Rebuild(false);
 }
 
-void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
+bool CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
+    if (PendingDestroyCount == 0) return false;
+    bool found = false;
     const int64_t frame = Run_GetCurrentFrame();
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
         const bool waits = instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED);
         if (!waits || instance->destroyFrame >= limit) continue;
+        found = true;
         if (instance->Has(INSTANCE_PENDING_RUNS_EVENT)) {
             instance->Destroy();
         } else {
@@ -217,6 +220,7 @@ void CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
             Instance_MarkDestroyed(instance);
         }
     }
+    return found;
 }
 
 void CRoom::CleanUpPersistentInstances() {

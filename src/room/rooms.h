@@ -135,7 +135,8 @@ class CRoom : public EngineObject, public RoomInstances {
     static void GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record);
     void ApplyActivation();                             // each instance moves to the list that it belongs to
     void RemoveDeadInstances(bool throughCurrentFrame); // true: also what a rollback session holds back
-    void DestroyPendingInstances(bool throughCurrentFrame); // the events of that, but nothing leaves the room
+    // The events of that, but nothing leaves the room. True when there were any.
+    bool DestroyPendingInstances(bool throughCurrentFrame);
     void CleanUpPersistentInstances();
     void RemoveInstance(CInstance* instance); // which lives on elsewhere
     void DeleteActiveInstances();             // without events

@@ -15,6 +15,7 @@ int64_t CurrentArrayOwner = 0;
 WZObjectBase* CurrentContainer = nullptr;
 RefDynamicArrayOfRValue* LastReferencedArray = nullptr;
 bool ArrayCopyOnWrite = true;
+bool ArrayWriterTakesOver = false;
 ArrayIndexFault IndexOutOfRange;
 
 // --- the array itself ---
@@ -159,7 +160,11 @@ void BecomeEmptyArray(RValue& value, WZObjectBase* container) {
 
 // Gives the value an array that its owner may write. A shared one is copied.
 void BecomeWritable(RValue& value, WZObjectBase* container) {
-    if (!ArrayCopyOnWrite || value.array->owner == CurrentArrayOwner || value.array->refCount == 1) return;
+    if (!ArrayCopyOnWrite || value.array->owner == CurrentArrayOwner) return;
+    if (value.array->refCount == 1) {
+        if (ArrayWriterTakesOver) value.array->owner = CurrentArrayOwner;
+        return;
+    }
     value.array = Array_CloneWithOwner(value.array, CurrentArrayOwner);
     GC_WriteBarrier(container, value.array);
 }

@@ -81,6 +81,10 @@ extern WZObjectBase* CurrentContainer;
 extern RefDynamicArrayOfRValue* LastReferencedArray;
 // The game's option: without it, shared arrays are written in place.
 extern bool ArrayCopyOnWrite;
+// A dead object counts as a holder until the collector finds it. So it is up to chance whether a stranger who
+// writes gets a copy, which is his own, or writes in place, and the array stays another's; and that decides
+// who sees what he writes next. Where a game must always go the same way, he owns what he has written.
+extern bool ArrayWriterTakesOver;
 
 void RefDynamicArrayOfRValue::SetOwnerIfNone() {
     if (owner == 0) owner = CurrentArrayOwner;

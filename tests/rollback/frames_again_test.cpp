@@ -26,7 +26,8 @@ packer::GameBuilder GameOf(const Deed& deed) {
     const packer::Picture square(8, 8, 0xFF8040FF);
     game.sprites = {{.name = "spr", .frames = {square}}};
     game.scripts = {{"fire", Body(0, {Increase(Self("ammo"), 1), Return(Self("ammo"))})},
-                    {"Gun", Body(0, {Set(Self("ammo"), 0), StaticMethods({"fire"})}), true}};
+                    {"load", Body(0, {Set(Local("belt")[0], 0), Return(Local("belt"))})},
+                    {"Gun", Body(0, {Set(Self("ammo"), 0), StaticMethods({"fire", "load"})}), true}};
     game.objects = {{.name = "keeper",
                      .managed = true,
                      .events = {{"Create", Set(Self("result"), 0) + Joined(deed.create)},
@@ -51,6 +52,11 @@ const Expression MakeOther = Call("instance_create_depth", {90, 90, 0, int(OTHER
 
 TEST(FramesAgain, FindEverythingAsItWas) {
     const Place result = Self("result"), gun = Self("gun"), id = Self("id");
+    const Expression names = Call("string", {Call("variable_struct_get_names", {gun})});
+    const auto forNames = [](int count, int factor, const char* function, const Place& object) {
+        const Expression name = Call("string", {Local("i") * factor % 256});
+        return For(Local("i"), 0, count, {Do(Call(function, {object, name, 1}))});
+    };
     const Deed deeds[] = {
         {"the methods of a constructor",
          {Set(gun, New("Gun"))},
@@ -76,6 +82,12 @@ TEST(FramesAgain, FindEverythingAsItWas) {
          {Set(result, Call("variable_struct_exists", {gun, "ammo"})),
           InFrame(69, {Do(Call("variable_struct_remove", {gun, "ammo"}))})},
          "true"},
+        {"the order of variables that were removed", // which shows where their hashes are alike
+         {Set(Self("first"), New("Gun")), forNames(256, 1, "variable_struct_set", Self("first")),
+          Set(gun, New("Gun")), forNames(8, 96, "variable_struct_set", gun), Set(Self("order"), names)},
+         {Set(result, Equal(names, Self("order"))),
+          InFrame(69, {forNames(8, 32, "variable_struct_remove", gun)})},
+         "true"},
         {"a method of another struct",
          {Set(gun, New("Gun")), Set(Self("count"), Call("method", {gun, Function("fire")}))},
          {Do(CallValue(Self("count"))), Set(result, gun("ammo"))},
@@ -91,11 +103,23 @@ TEST(FramesAgain, FindEverythingAsItWas) {
           InFrame(5, {Do(Call("instance_activate_object", {int(OTHER)})),
                       Do(Call("instance_deactivate_region", {0, 0, 9, 9, 1, 1}))})},
          "0"},
+        {"an array that what was taken back still holds",
+         {Set(gun, New("Gun")), Set(Self("belt"), CallMethod(gun, "load"))},
+         {Set(Self("belt")[0], 1), Set(Self("other"), Self("belt")), Set(Self("belt")[0], 2),
+          Set(result, Self("other")[0]), Set(Local("dropped"), New("Gun")),
+          Set(Local("dropped")("belt"), Self("other")), Set(Self("belt"), CallMethod(gun, "load"))},
+         "2"},
         {"what a late end changes",
          {Set(Global("keeper"), Call("@@This@@"))},
          {InFrame(1, {Do(MakeOther), Do(Call("instance_destroy", {int(OTHER)}))})},
          "1",
          {Increase(Global("keeper")("result"), 1)}},
+        {"what a late end frees, which it does once",
+         {Set(Global("ends"), 0)},
+         {Set(result, Global("ends")),
+          InFrame(1, {Do(MakeOther), Do(Call("instance_destroy", {int(OTHER)}))})},
+         "1",
+         {Increase(Global("ends"), 1)}},
     };
     for (const Deed& deed : deeds) {
         SCOPED_TRACE(deed.what);

@@ -80,7 +80,7 @@ TEST(Rollback, ALateDestroyEventMaySetItsVariables) {
     PlayedGame game(GameOf({{"Step", Do("instance_destroy")}, {"Destroy", destroy}},
                            Do("rollback_define_player", {0}) + Do("rollback_start_game", {2})));
     testing::internal::CaptureStdout();
-    EXPECT_EQ(game.FrameNotes(70), "7 7 7 7"); // in a frame, so it is played twice
+    EXPECT_EQ(game.FrameNotes(70), "7 7"); // for each player one
     EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::Not(testing::HasSubstr("does not match")));
 }
 

@@ -48,6 +48,11 @@ template<class Key, class Value, class Keys = RobinHoodKey<Key>> class CRobinHoo
     }
     ~CRobinHoodMap() { MemoryManager_Free(entries); }
     CRobinHoodMap(CRobinHoodMap&& other) noexcept { Swap(other); }
+    CRobinHoodMap(const CRobinHoodMap& other) : onReplace(other.onReplace) { // with the same order
+        Init(other.capacity);
+        std::memcpy(static_cast<void*>(entries), other.entries, capacity * sizeof(Entry));
+        count = other.count;
+    }
     CRobinHoodMap& operator=(CRobinHoodMap&& other) noexcept {
         Swap(other);
         return *this;

@@ -79,19 +79,17 @@ void CancelPendingDestroy(CInstance& instance) {
     instance.destroyFrame = -1;
 }
 
-Instances DestroyNewcomers(int32_t lastManagedId) {
+void DestroyNewcomers(int32_t lastManagedId) {
     const auto isNewcomer = [=](const CInstance* instance) {
         return instance->id > lastManagedId && !instance->Has(INSTANCE_DESTROYED);
     };
-    const Instances newcomers = Gather(isNewcomer);
-    for (CInstance* instance : newcomers) {
+    for (CInstance* instance : Gather(isNewcomer)) {
         instance->Activate();
         CancelPendingDestroy(*instance);
         Instance_DestroyTarget(instance, instance, TARGET_SELF, false, true);
     }
     for (CInstance* instance : Gather(isNewcomer)) // what their Clean Up events have made
         Instance_MarkDestroyed(instance);
-    return newcomers;
 }
 
 void RollbackState_ResurrectInstance(CRoom& room, CInstance& instance) {
@@ -178,7 +176,7 @@ bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved) try {
     Instances instances(records.ReadCount(sizeof(int32_t)));
     for (int32_t index = 0; index < std::ssize(instances); ++index)
         instances[index] = static_cast<CInstance*>(&saved.objects[index]);
-    const Instances newcomers = DestroyNewcomers(saved.lastManagedId);
+    DestroyNewcomers(saved.lastManagedId);
     ApplyPendingChanges();
 
     RollbackReader reader(records, saved.objects, int32_t(instances.size()));
@@ -194,8 +192,6 @@ bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved) try {
     RestorePlaces(*room, places);
     RestoreObjectOrder(saved.byObject);
     room->RemoveDeadInstances(false);
-    for (CInstance* instance : newcomers) // they share nothing any more, though the collector comes later
-        instance->variables.Clear(nullptr);
     LastManagedInstanceID = saved.lastManagedId;
     return true;
 } catch (const DamagedData& damage) {

@@ -4,7 +4,6 @@
 // it, needs no saving.
 #pragma once
 
-#include <span>
 #include <vector>
 
 #include "script/kept_value.h"
@@ -19,10 +18,11 @@ class SavedObjects {
     int32_t Count() const { return objects->length; }
     WZObjectBase& operator[](int32_t index) const { return *objects->items[index].object; }
     int32_t Add(WZObjectBase& object); // its index
-    // Game code can ask for the names of variables, so their order matters. An object that is added loses the
-    // gaps that removed ones have left; a load then knows where they were, and puts them there again.
-    static void KeepVariables(WZObjectBase& holder, std::span<const int32_t> ids); // just these
-    void RestoreArrayOwners() const; // last: whoever lets go of an array can become its owner
+    void RestoreArrayOwners() const;   // last: whoever lets go of an array can become its owner
+
+    // Of those whose variables are saved, as they come. Game code can ask for the names of variables, so
+    // their order must return too.
+    std::vector<VariableMap::KeptLayout> layouts;
 
   private:
     KeptValue kept; // an array of them all, for the collector

@@ -81,12 +81,12 @@ WZObjectBase* MakeStandIn(ObjectKind kind, int32_t instanceId) {
 } // namespace
 
 void RollbackReader::ReadVariables(WZObjectBase& holder) {
+    if (nextLayout < objects.layouts.size()) holder.variables.GoBackTo(objects.layouts[nextLayout++]);
     std::vector<int32_t> ids(in.ReadCount(sizeof(int32_t) + sizeof(uint8_t) + SMALLEST_VALUE));
     for (int32_t& id : ids)
         id = in.ReadInt32();
-    SavedObjects::KeepVariables(holder, ids);
     for (const int32_t id : ids) {
-        RValue& cell = *holder.FindVar(id);
+        RValue& cell = holder.GetOrAddVar(id);
         const uint32_t attributes = in.ReadUInt8();
         ReadValue(cell, holder);
         cell.flags = attributes;

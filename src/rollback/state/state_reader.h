@@ -37,4 +37,5 @@ class RollbackReader {
     ByteReader& in;
     SavedObjects& objects;
     int32_t next; // index of an object that has not been met
+    size_t nextLayout = 0;
 };

@@ -48,6 +48,7 @@ void RollbackWriter::WriteVariables(const WZObjectBase& holder) {
     if (holder.Variables())
         for (const VariableMap::Entry& variable : *holder.Variables())
             if (RValue_GetKind(*variable.value) != VALUE_UNSET) variables.push_back(variable);
+    objects.layouts.push_back(holder.variables.KeepLayout());
     const size_t end = variables.size();
     std::ranges::sort(std::span(variables).subspan(first), {}, &VariableMap::Entry::key);
 

@@ -116,6 +116,20 @@ void VariableMap::Remove(int id) {
     RValue_Release(*Cell(place));
 }
 
+VariableMap::KeptLayout VariableMap::KeepLayout() const {
+    if (layout->number < 0) return std::make_shared<VariableLayout>(*layout);
+    return {KeptLayout(), layout}; // owned by nobody
+}
+
+void VariableMap::GoBackTo(const KeptLayout& kept) {
+    if (layout == kept.get()) return;
+    Clear(nullptr);
+    for (uint32_t place = 0; place < kept->placeCount; place += CELLS_IN_BLOCK)
+        AddBlock(place / CELLS_IN_BLOCK);
+    layout = kept->number < 0 ? new VariableLayout(*kept) : kept.get();
+    VisitCells([](RValue& cell) { cell = RValue::Unset(); });
+}
+
 void VariableMap::Clear(GCFreeList* freeList) {
     const uint32_t count = layout->placeCount;
     for (uint32_t first = 0; first < count; first += CELLS_IN_BLOCK) {

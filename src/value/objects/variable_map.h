@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -92,6 +93,13 @@ class VariableMap {
     void Remove(int id); // and releases its value
     // Releases everything, which the owner must do in the end. With a free list this is the collector thread.
     void Clear(GCFreeList* freeList);
+
+    // Which variable has which place, as it is now: for going back to these variables, in this order. Those
+    // that came since are gone then, and those that went are there again. Where there were any, all lose
+    // their values.
+    using KeptLayout = std::shared_ptr<VariableLayout>;
+    KeptLayout KeepLayout() const;
+    void GoBackTo(const KeptLayout& kept);
 
     // In no order that anybody may see, and with undefined ones among them.
     template<class Visit> void VisitCells(Visit visit) const {

@@ -162,10 +162,10 @@ inline RValue* VM_Element(const RValue& container, const RValue& index) {
     return array.items + place;
 }
 
-// False where the array must be copied first.
+// False where the array must be copied or get another owner first.
 inline bool VM_IsWritable(const RefDynamicArrayOfRValue& array) {
-    return array.arrayFlags == 0 &&
-           (array.owner == CurrentArrayOwner || array.refCount == 1 || !ArrayCopyOnWrite);
+    return array.arrayFlags == 0 && (array.owner == CurrentArrayOwner ||
+                                     (array.refCount == 1 && !ArrayWriterTakesOver) || !ArrayCopyOnWrite);
 }
 
 [[gnu::noinline]] inline bool VM_AppendElement(const RValue& container, const RValue& index, RValue& value,
