@@ -197,7 +197,8 @@ class SceneDrawing {
     std::vector<int> surfaces, systems;
 };
 
-// Milliseconds, or 0 where LÖVE is not installed.
+// Of the quickest frame, as a busy machine disturbs the others. Milliseconds, or 0 where LÖVE is not
+// installed.
 double MeasureLove(Scene scene, int count, bool sharp) {
     std::string command = std::string("SDL_VIDEODRIVER=offscreen SCENE=") + SCENE_NAMES[scene] +
                           " COUNT=" + std::to_string(count) + (sharp ? " SHARP=1" : "") +
@@ -220,22 +221,22 @@ void FrameBesideLove(benchmark::State& state) {
     GR_SetTextureInterpolation(!sharp);
     SceneDrawing drawing(scene, count);
     TextureD3D* room = TextureD3D_Create(WIDTH, HEIGHT, 0, CREATE_TARGET | CREATE_DEPTH, TEXTURE_RGBA8);
-    int64_t frames = 0;
-    auto start = SDL_GetPerformanceCounter();
+    uint64_t quickest = UINT64_MAX;
     for (auto _ : state) {
+        const uint64_t start = SDL_GetPerformanceCounter();
         BeginPicture(room);
         GR_Draw_Clear(0xFF000000);
         drawing.Draw();
         GR_D3D_SetRenderTarget(0, GR_D3D_GetDisplayTarget());
         GR_D3D_CopyToTarget(room, 0, 0);
         End_Frame(true);
-        ++frames;
+        quickest = std::min(quickest, SDL_GetPerformanceCounter() - start);
     }
-    double own = double(SDL_GetPerformanceCounter() - start) * 1000 / double(SDL_GetPerformanceFrequency()) /
-                 double(frames);
     TextureD3D_Free(room);
     state.SetLabel(SCENE_NAMES[scene] + std::string(sharp ? ", sharp" : ""));
-    if (double love = MeasureLove(scene, count, sharp)) {
+    const double own = double(quickest) * 1000 / double(SDL_GetPerformanceFrequency());
+    state.counters["own_ms"] = own;
+    if (const double love = MeasureLove(scene, count, sharp)) {
         state.counters["love_ms"] = love;
         state.counters["of_love"] = own / love;
     }

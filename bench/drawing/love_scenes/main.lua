@@ -1,5 +1,5 @@
--- The peer of graphics_bench.cpp: the same things in the same places. Prints the milliseconds of a frame.
-local scene, count, warm_up, frames = os.getenv("SCENE"), tonumber(os.getenv("COUNT")), 3, 20
+-- The peer of graphics_bench.cpp: the same things in the same places. Prints the milliseconds of the quickest frame.
+local scene, count, warm_up, frames = os.getenv("SCENE"), tonumber(os.getenv("COUNT")), 3, 50
 local width, height, tile_size, tile_kinds, particle_life = 1280, 720, 16, 16, 100
 local graphics = love.graphics
 
@@ -59,7 +59,7 @@ function love.run()
   if scene == "particles" then
     systems = { new_particles(picture, count / 2), new_particles(picture, count / 2) }
   end
-  local drawn, start = 0, 0
+  local drawn, quickest = 0, math.huge
 
   local function draw_one(i)
     local x, y = i * 37 % (width - 32), i * 91 % (height - 32)
@@ -90,6 +90,7 @@ function love.run()
   end
 
   return function()
+    local start = love.timer.getTime()
     love.event.pump()
     graphics.origin()
     graphics.clear(0, 0, 0)
@@ -101,9 +102,9 @@ function love.run()
     end
     graphics.present()
     drawn = drawn + 1
-    if drawn == warm_up then start = love.timer.getTime() end
+    if drawn > warm_up then quickest = math.min(quickest, love.timer.getTime() - start) end
     if drawn == warm_up + frames then
-      print((love.timer.getTime() - start) / frames * 1000)
+      print(quickest * 1000)
       return 0
     end
   end
