@@ -9,6 +9,7 @@
 #include "graphics/device/device.h"
 #include "graphics/device/device_errors.h"
 #include "graphics/device/render_state.h"
+#include "graphics/drawing/texel_nudge.h"
 #include "graphics/drawing/vertex_drawing.h"
 #include "graphics/shaders/shaders.h"
 #include "graphics/textures/texture_objects.h"
@@ -79,6 +80,7 @@ void Submit(const Batch& done) {
     VertexBufferObject* room = FindRoom(bytes, done.format, done.stride);
     if (!room) return;
     GpuDevice& device = *GR_Device();
+    GR_SetTexture(Shader_BaseTextureStage(), done.texture);
     size_t start = room->used;
     void* memory =
         device.MapBuffer(room->buffer, start, bytes, start ? GpuMap::noOverwrite : GpuMap::discard);
@@ -86,16 +88,20 @@ void Submit(const Batch& done) {
         GR_CHECK(device.LastResult(), "GR_D3D_Context->Map");
         return;
     }
+    const bool nudged = done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED &&
+                        TexelNudge_CopyCorners(static_cast<TexturedVertex*>(memory),
+                                               reinterpret_cast<const TexturedVertex*>(scratch.data()),
+                                               vertices, done.texture);
     if (fan)
         CopyFan(static_cast<uint8_t*>(memory), scratch.data(), done.count, stride);
-    else
+    else if (!nudged)
         std::memcpy(memory, scratch.data(), bytes);
     device.UnmapBuffer(room->buffer);
     room->lastUsedFrame = frameNumber;
     room->used += bytes;
 
-    GR_SetTexture(Shader_BaseTextureStage(), done.texture);
-    VertexBuilder_Draw(fan ? int(TRIANGLE_LIST) : done.kind, vertices, start, done.format, room->buffer);
+    VertexBuilder_Draw(fan ? int(TRIANGLE_LIST) : done.kind, vertices, start, done.format, room->buffer,
+                       nudged);
     ++GR_FrameCounters.drawCalls;
 }
 

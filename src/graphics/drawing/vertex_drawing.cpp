@@ -69,7 +69,7 @@ constexpr uint32_t TEXTURED_USAGES = COLOUR_USAGES | UsageBit(USAGE_TEX_COORD);
 constexpr uint32_t LIT_USAGES = TEXTURED_USAGES | UsageBit(USAGE_NORMAL);
 
 // Leaves both as they are for a format that none of them can draw.
-void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout) {
+void ChooseBuiltin(uint32_t format, bool nudged, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
     uint32_t usages = script                      ? script->usageMask
                       : format == FORMAT_COLOUR   ? COLOUR_USAGES
@@ -81,7 +81,9 @@ void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout)
                               : RenderState_IsLit()       ? GpuBuiltinShader::lit
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
-    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_ShaderFeatures());
+    uint8_t features = RenderState_ShaderFeatures();
+    if (nudged) features &= uint8_t(~SHADER_TEXEL_NUDGE);
+    BuiltinProgram& builtin = GetBuiltin(shader, features);
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
 }
@@ -108,7 +110,8 @@ int VertexFormat_GetStride(uint32_t format) {
     return 1;
 }
 
-void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer) {
+void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
+                        bool nudged) {
     GpuProgram program = GpuProgram::none;
     GpuInputLayout layout = GpuInputLayout::none;
     bool builtin = !Shader_IsBound();
@@ -116,7 +119,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
         StateManager_MarkDirty(GROUP_ALL_CONSTANTS);              // its constants take the places of ours
     } else {
-        ChooseBuiltin(format, program, layout);
+        ChooseBuiltin(format, nudged, program, layout);
     }
     if (layout == GpuInputLayout::none) {
         ReportMissingLayout(format);

@@ -8,7 +8,9 @@
 #include "host/gpu/gpu_device.h"
 
 int VertexFormat_GetStride(uint32_t format); // bytes of one vertex
-void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer);
+// `nudged`: the corners have what keeps sharp pictures to their texels, see texel_nudge.h.
+void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
+                        bool nudged = false);
 
 void BuiltinShaders_Create();
 void BuiltinShaders_Release();
