@@ -9,6 +9,7 @@
 #include "graphics/device/device_state.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/shaders/shaders.h"
+#include "graphics/textures/texture_objects.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
 
 namespace {
@@ -68,20 +69,26 @@ constexpr uint32_t COLOUR_USAGES = UsageBit(USAGE_POSITION) | UsageBit(USAGE_COL
 constexpr uint32_t TEXTURED_USAGES = COLOUR_USAGES | UsageBit(USAGE_TEX_COORD);
 constexpr uint32_t LIT_USAGES = TEXTURED_USAGES | UsageBit(USAGE_NORMAL);
 
+bool IsWhite(const TextureD3D* texture) { return !texture || texture == GR_GetDefaultTexture(); }
+
 // Leaves both as they are for a format that none of them can draw.
-void ChooseBuiltin(uint32_t format, GpuProgram& program, GpuInputLayout& layout) {
+void ChooseBuiltin(uint32_t format, bool hasShapes, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
     uint32_t usages = script                      ? script->usageMask
                       : format == FORMAT_COLOUR   ? COLOUR_USAGES
                       : format == FORMAT_TEXTURED ? TEXTURED_USAGES
                       : format == FORMAT_LIT      ? LIT_USAGES
                                                   : 0;
+    // Looking up what is white everywhere takes more than half of a large rectangle's time.
+    if (usages == TEXTURED_USAGES && IsWhite(GR_D3D_GetBoundTexture(0))) usages = COLOUR_USAGES;
     GpuBuiltinShader shader = usages == COLOUR_USAGES     ? GpuBuiltinShader::colour
                               : usages == TEXTURED_USAGES ? GpuBuiltinShader::textured
                               : RenderState_IsLit()       ? GpuBuiltinShader::lit
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
-    BuiltinProgram& builtin = GetBuiltin(shader, RenderState_ShaderFeatures());
+    uint8_t features = RenderState_ShaderFeatures();
+    if (hasShapes && shader == GpuBuiltinShader::textured) features |= SHADER_SHAPES;
+    BuiltinProgram& builtin = GetBuiltin(shader, features);
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
 }
@@ -108,7 +115,8 @@ int VertexFormat_GetStride(uint32_t format) {
     return 1;
 }
 
-void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer) {
+void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
+                        bool hasShapes) {
     GpuProgram program = GpuProgram::none;
     GpuInputLayout layout = GpuInputLayout::none;
     bool builtin = !Shader_IsBound();
@@ -116,7 +124,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
         StateManager_MarkDirty(GROUP_ALL_CONSTANTS);              // its constants take the places of ours
     } else {
-        ChooseBuiltin(format, program, layout);
+        ChooseBuiltin(format, hasShapes, program, layout);
     }
     if (layout == GpuInputLayout::none) {
         ReportMissingLayout(format);

@@ -8,7 +8,9 @@
 #include "host/gpu/gpu_device.h"
 
 int VertexFormat_GetStride(uint32_t format); // bytes of one vertex
-void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer);
+// `hasShapes`: some vertices have GPU_NO_TEXTURE.
+void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
+                        bool hasShapes = false);
 
 void BuiltinShaders_Create();
 void BuiltinShaders_Release();
