@@ -74,7 +74,7 @@ struct Scene {
     int count;
     void (*draw)(float x, float y, int i);
 };
-constexpr Scene SCENES[] = {{"bars", 2000, Bar},          {"framed bars", 500, FramedBar},
+constexpr Scene SCENES[] = {{"bars", 2000, Bar},          {"framed_bars", 500, FramedBar},
                             {"boxes", 1000, BoxedSprite}, {"bullets", 2000, Bullet},
                             {"cells", 5000, Cell},        {"marks", 2000, Marks},
                             {"labels", 100, Label},       {"fade", 1, Fade}};

@@ -87,7 +87,8 @@ void ChooseBuiltin(uint32_t format, bool hasShapes, GpuProgram& program, GpuInpu
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
     uint8_t features = RenderState_ShaderFeatures();
-    if (hasShapes && shader == GpuBuiltinShader::textured) features |= SHADER_SHAPES;
+    if (shader == GpuBuiltinShader::colour) features &= uint8_t(~SHADER_TEXEL_NUDGE);
+    if (shader == GpuBuiltinShader::textured && hasShapes) features |= SHADER_SHAPES;
     BuiltinProgram& builtin = GetBuiltin(shader, features);
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
