@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
+#include "graphics/shaders/shaders.h"
 #include "graphics/view/view.h"
 
 uint32_t DefaultDrawColour = 0xFFFFFFFF;
@@ -27,23 +27,37 @@ CirclePoint circle[MOST_SEGMENTS + 1]; // the last one is the first again
 
 uint32_t WithDrawAlpha(uint32_t colour) { return (drawColour & 0xFF000000) | (colour & 0xFFFFFF); }
 
-std::span<ColourVertex> ReserveColour(int kind, int count) {
-    return {
-        static_cast<ColourVertex*>(VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), FORMAT_COLOUR, count)),
-        size_t(count)};
-}
+// Takes a shape's vertices one after the other, as many as it was made for. The game's own shaders get them
+// in the format that each shape has always had, with a white texture.
+class Shape {
+  public:
+    Shape(int kind, int count, VertexFormatId formatForShaders, float area = 0) {
+        if (!Shader_IsBound()) {
+            textured = VertexBuilder_AllocShape(kind, count, area);
+            return;
+        }
+        void* room = VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), formatForShaders, count);
+        u = 0;
+        if (formatForShaders == FORMAT_COLOUR)
+            coloured = static_cast<ColourVertex*>(room);
+        else
+            textured = static_cast<TexturedVertex*>(room);
+    }
+    void Add(float x, float y, uint32_t word) {
+        if (textured)
+            *textured++ = {u, 0, word, x, y, GR_Depth};
+        else
+            *coloured++ = {x, y, GR_Depth, word};
+    }
 
-std::span<TexturedVertex> ReserveTextured(int kind, int count) {
-    return {static_cast<TexturedVertex*>(
-                VertexBuilder_Alloc(kind, GR_GetDefaultTexture(), FORMAT_TEXTURED, count)),
-            size_t(count)};
-}
+  private:
+    TexturedVertex* textured = nullptr;
+    ColourVertex* coloured = nullptr;
+    float u = GPU_NO_TEXTURE;
+};
 
-// The white texture looks the same everywhere, so these need no texture coordinates.
-TexturedVertex Plain(float x, float y, uint32_t word) { return {0, 0, word, x, y, GR_Depth}; }
-
-// For the same reason an outline lies left of its area and above it. A little behind the whole coordinate,
-// its other sides lie around the area as well.
+// As lines do, an outline lies left of its area and above it. A little behind the whole coordinate, its other
+// sides lie around the area as well.
 float PastWhole(float edge) { return edge == std::floor(edge) ? edge + 0.01f : edge; }
 
 } // namespace
@@ -72,7 +86,7 @@ void GR_Draw_ClearAlpha(uint32_t colour, float alpha) {
 void GR_Draw_Point(float x, float y) { GR_Draw_PointColour(x, y, drawColour); }
 
 void GR_Draw_PointColour(float x, float y, uint32_t colour) {
-    ReserveColour(POINT_LIST, 1)[0] = {x + OFFSET, y + OFFSET, GR_Depth, WithDrawAlpha(colour)};
+    Shape(POINT_LIST, 1, FORMAT_COLOUR).Add(x + OFFSET, y + OFFSET, WithDrawAlpha(colour));
 }
 
 void GR_Draw_Line(float x1, float y1, float x2, float y2) {
@@ -80,9 +94,9 @@ void GR_Draw_Line(float x1, float y1, float x2, float y2) {
 }
 
 void GR_Draw_LineColour(float x1, float y1, float x2, float y2, uint32_t colour1, uint32_t colour2) {
-    auto line = ReserveColour(LINE_LIST, 2);
-    line[0] = {x1 + OFFSET, y1 + OFFSET, GR_Depth, WithDrawAlpha(colour1)};
-    line[1] = {x2 + OFFSET, y2 + OFFSET, GR_Depth, WithDrawAlpha(colour2)};
+    Shape line(LINE_LIST, 2, FORMAT_COLOUR);
+    line.Add(x1 + OFFSET, y1 + OFFSET, WithDrawAlpha(colour1));
+    line.Add(x2 + OFFSET, y2 + OFFSET, WithDrawAlpha(colour2));
 }
 
 void GR_Draw_LineWidth(float x1, float y1, float x2, float y2, float width) {
@@ -96,11 +110,11 @@ void GR_Draw_LineWidthColour(float x1, float y1, float x2, float y2, float width
     float acrossX = (x2 - x1) * (width / 2) / length, acrossY = (y2 - y1) * (width / 2) / length;
     float startX = x1 + OFFSET, startY = y1 + OFFSET, endX = x2 + OFFSET, endY = y2 + OFFSET;
     uint32_t start = WithDrawAlpha(colour1), end = WithDrawAlpha(colour2);
-    auto corners = ReserveColour(TRIANGLE_FAN, 4);
-    corners[0] = {startX - acrossY, startY + acrossX, GR_Depth, start};
-    corners[1] = {endX - acrossY, endY + acrossX, GR_Depth, end};
-    corners[2] = {endX + acrossY, endY - acrossX, GR_Depth, end};
-    corners[3] = {startX + acrossY, startY - acrossX, GR_Depth, start};
+    Shape line(TRIANGLE_FAN, 4, FORMAT_COLOUR, length * std::abs(width));
+    line.Add(startX - acrossY, startY + acrossX, start);
+    line.Add(endX - acrossY, endY + acrossX, end);
+    line.Add(endX + acrossY, endY - acrossX, end);
+    line.Add(startX + acrossY, startY - acrossX, start);
 }
 
 // --- rectangles -------------------------------------------------------------------------------------------
@@ -116,14 +130,20 @@ void GR_Draw_RectangleColour(float x1, float y1, float x2, float y2, uint32_t co
     y2 += OFFSET;
     float left = std::min(x1, x2), right = PastWhole(std::max(x1, x2));
     float top = std::min(y1, y2), bottom = PastWhole(std::max(y1, y2));
-    const TexturedVertex corners[] = {
-        Plain(left, top, WithDrawAlpha(colour1)), Plain(right, top, WithDrawAlpha(colour2)),
-        Plain(right, bottom, WithDrawAlpha(colour3)), Plain(left, bottom, WithDrawAlpha(colour4))};
-    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_FAN, 5);
-    std::copy_n(corners, 4, shape.begin());
-    shape[4] = corners[0];
-    // The lines leave out some of the corner pixels.
-    if (outline) std::copy_n(corners, 4, ReserveTextured(POINT_LIST, 4).begin());
+    const auto addCorners = [&](Shape&& shape) {
+        shape.Add(left, top, WithDrawAlpha(colour1));
+        shape.Add(right, top, WithDrawAlpha(colour2));
+        shape.Add(right, bottom, WithDrawAlpha(colour3));
+        shape.Add(left, bottom, WithDrawAlpha(colour4));
+        return shape;
+    };
+    const float area = (right - left) * (bottom - top);
+    if (!outline) {
+        addCorners({TRIANGLE_FAN, 4, FORMAT_TEXTURED, area});
+        return;
+    }
+    addCorners({LINE_STRIP, 5, FORMAT_TEXTURED}).Add(left, top, WithDrawAlpha(colour1));
+    addCorners({POINT_LIST, 4, FORMAT_TEXTURED}); // the lines leave out some of the corner pixels
 }
 
 void GR_Draw_RoundRect(float x1, float y1, float x2, float y2, float cornerWidth, float cornerHeight,
@@ -146,17 +166,22 @@ void GR_Draw_RoundRectRaw(float x1, float y1, float x2, float y2, float cornerWi
     float innerX = width / 2 - radiusX,
           innerY = height / 2 - radiusY; // from the centre to those of the corners
 
-    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_FAN, segments + 6);
-    size_t next = 1;
-    int quarter = segments / 4;
-    for (int corner = 0; corner < 4; ++corner) {
+    Shape shape(outline ? LINE_STRIP : TRIANGLE_FAN, segments + 6, FORMAT_TEXTURED,
+                outline ? 0 : width * height);
+    const auto addRim = [&](int corner, int i) {
         float x = centreX + (corner == 0 || corner == 3 ? innerX : -innerX);
         float y = centreY + (corner < 2 ? innerY : -innerY);
+        shape.Add(x + radiusX * circle[i].x, y + radiusY * circle[i].y, edgeWord);
+    };
+    if (outline)
+        addRim(0, 0);
+    else
+        shape.Add(centreX, centreY, centreWord);
+    int quarter = segments / 4;
+    for (int corner = 0; corner < 4; ++corner)
         for (int i = corner * quarter; i <= (corner + 1) * quarter; ++i)
-            shape[next++] = Plain(x + radiusX * circle[i].x, y + radiusY * circle[i].y, edgeWord);
-    }
-    shape[next] = shape[1];
-    shape[0] = outline ? shape[1] : Plain(centreX, centreY, centreWord);
+            addRim(corner, i);
+    addRim(0, 0);
 }
 
 // --- triangles --------------------------------------------------------------------------------------------
@@ -167,11 +192,12 @@ void GR_Draw_Triangle(float x1, float y1, float x2, float y2, float x3, float y3
 
 void GR_Draw_TriangleColour(float x1, float y1, float x2, float y2, float x3, float y3, uint32_t colour1,
                             uint32_t colour2, uint32_t colour3, bool outline) {
-    auto shape = ReserveTextured(outline ? LINE_STRIP : TRIANGLE_LIST, outline ? 4 : 3);
-    shape[0] = Plain(x1 + OFFSET, y1 + OFFSET, WithDrawAlpha(colour1));
-    shape[1] = Plain(x2 + OFFSET, y2 + OFFSET, WithDrawAlpha(colour2));
-    shape[2] = Plain(x3 + OFFSET, y3 + OFFSET, WithDrawAlpha(colour3));
-    if (outline) shape[3] = shape[0];
+    const float area = std::abs((x2 - x1) * (y3 - y1) - (x3 - x1) * (y2 - y1)) / 2;
+    Shape shape(outline ? LINE_STRIP : TRIANGLE_LIST, outline ? 4 : 3, FORMAT_TEXTURED, outline ? 0 : area);
+    shape.Add(x1 + OFFSET, y1 + OFFSET, WithDrawAlpha(colour1));
+    shape.Add(x2 + OFFSET, y2 + OFFSET, WithDrawAlpha(colour2));
+    shape.Add(x3 + OFFSET, y3 + OFFSET, WithDrawAlpha(colour3));
+    if (outline) shape.Add(x1 + OFFSET, y1 + OFFSET, WithDrawAlpha(colour1));
 }
 
 // --- circles ----------------------------------------------------------------------------------------------
@@ -209,22 +235,12 @@ void GR_Draw_EllipseRaw(float x1, float y1, float x2, float y2, uint32_t centreW
                         bool outline) {
     float radiusX = std::abs(x1 - x2) / 2, radiusY = std::abs(y1 - y2) / 2;
     float centreX = (x1 + x2) / 2 + OFFSET, centreY = (y1 + y2) / 2 + OFFSET;
-    auto rim = [&](int i) {
-        return ColourVertex{centreX + radiusX * circle[i].x, centreY + radiusY * circle[i].y, GR_Depth,
-                            edgeWord};
-    };
-    if (outline) {
-        auto shape = ReserveColour(LINE_STRIP, segments + 1);
-        for (int i = 0; i <= segments; ++i)
-            shape[size_t(i)] = rim(i);
-        return;
-    }
-    auto shape = ReserveColour(TRIANGLE_LIST, segments * 3);
-    for (int i = 0; i < segments; ++i) {
-        shape[size_t(i) * 3] = {centreX, centreY, GR_Depth, centreWord};
-        shape[size_t(i) * 3 + 1] = rim(i);
-        shape[size_t(i) * 3 + 2] = rim(i + 1);
-    }
+    // All triangles of a filled one begin in the centre.
+    Shape shape(outline ? LINE_STRIP : TRIANGLE_FAN, outline ? segments + 1 : segments + 2, FORMAT_COLOUR,
+                outline ? 0 : radiusX * radiusY * 4);
+    if (!outline) shape.Add(centreX, centreY, centreWord);
+    for (int i = 0; i <= segments; ++i)
+        shape.Add(centreX + radiusX * circle[i].x, centreY + radiusY * circle[i].y, edgeWord);
 }
 
 // --- put together from others -----------------------------------------------------------------------------

@@ -83,5 +83,6 @@ void GR_Draw_PrimitiveEnd() {
                                      int(primitive.count));
     std::copy_n(primitive.vertices.begin(), primitive.count, static_cast<TexturedVertex*>(room));
     // Vertices that a list has left over would join those of the next draw in the batch.
-    if (primitive.count % FewestVertices(kind) != 0) VertexBuilder_Flush();
+    const bool isList = kind == LINE_LIST || kind == TRIANGLE_LIST;
+    if (isList && primitive.count % FewestVertices(kind) != 0) VertexBuilder_Flush();
 }

@@ -4,6 +4,7 @@
 #include <bit>
 #include <cstring>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "graphics/device/device.h"
@@ -24,12 +25,24 @@ struct Batch {
     uint32_t format = 0;
     int stride = 0;
     int count = 0;
-    bool closed = true; // strips and fans cannot be continued
+    int fanCount = 0;       // vertices of the last reservation that still wait in `fan`
+    bool hasShapes = false; // some of it has no texture
+    bool onlyShapes = true; // any texture will do
+    float shapeArea = 0;    // of the shapes since the last picture
 };
 Batch batch;
 
-std::vector<uint8_t> scratch; // where the open batch grows; only ever gets larger
+// Both only ever get larger.
+std::vector<uint8_t> scratch; // where the open batch grows
+std::vector<uint8_t> fan;     // where a fan is written
 int capacity = 0;             // how many vertices the open batch may take
+
+// A shape that shares a draw with pictures looks up a texture that it does not have. Without a graphics card
+// that costs more than a draw of its own when the shape is larger than this.
+constexpr float MOST_SHARED_AREA = 2000;
+
+bool shaderForShapes = false; // the last draw had one
+constexpr int FEW_VERTICES = 600;
 
 // Buffers are filled one after the other. One that this frame has used is only appended to: the device may
 // still be reading it.
@@ -65,22 +78,28 @@ VertexBufferObject* FindRoom(size_t bytes, uint32_t format, int stride) {
     return ring.back().get();
 }
 
-void CopyFan(uint8_t* out, const uint8_t* vertices, int count, size_t stride) {
-    for (int i = 1; i < count - 1; ++i, out += 3 * stride) {
-        std::memcpy(out, vertices, stride);
-        std::memcpy(out + stride, vertices + size_t(i) * stride, 2 * stride);
+int TriangleVertices(int fanCount) { return std::max(3 * (fanCount - 2), 0); }
+
+// Fans cannot share a draw with others, their triangles can.
+void AddFan() {
+    const auto stride = size_t(batch.stride);
+    uint8_t* out = scratch.data() + size_t(batch.count) * stride;
+    for (int i = 1; i < batch.fanCount - 1; ++i, out += 3 * stride) {
+        std::memcpy(out, fan.data(), stride);
+        std::memcpy(out + stride, &fan[size_t(i) * stride], 2 * stride);
     }
+    batch.count += TriangleVertices(std::exchange(batch.fanCount, 0));
 }
 
 void Submit(const Batch& done) {
-    bool fan = VertexBuilder_IsFan(done.kind);
-    int vertices = fan ? 3 * (done.count - 2) : done.count;
-    if (vertices < 1 || !GR_HasDevice()) return;
-    size_t stride = size_t(done.stride), bytes = size_t(vertices) * stride;
+    if (done.count < 1 || !GR_HasDevice()) return;
+    const size_t bytes = size_t(done.count) * size_t(done.stride);
     VertexBufferObject* room = FindRoom(bytes, done.format, done.stride);
     if (!room) return;
     GpuDevice& device = *GR_Device();
-    GR_SetTexture(Shader_BaseTextureStage(), done.texture);
+    // Few shapes and pictures in turn leave texture and shader where they are: to change these takes longer.
+    if (!done.onlyShapes || done.shapeArea > MOST_SHARED_AREA)
+        GR_SetTexture(Shader_BaseTextureStage(), done.texture);
     size_t start = room->used;
     void* memory =
         device.MapBuffer(room->buffer, start, bytes, start ? GpuMap::noOverwrite : GpuMap::discard);
@@ -88,20 +107,18 @@ void Submit(const Batch& done) {
         GR_CHECK(device.LastResult(), "GR_D3D_Context->Map");
         return;
     }
-    const bool nudged = done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED &&
-                        TexelNudge_CopyCorners(static_cast<TexturedVertex*>(memory),
-                                               reinterpret_cast<const TexturedVertex*>(scratch.data()),
-                                               vertices, done.texture);
-    if (fan)
-        CopyFan(static_cast<uint8_t*>(memory), scratch.data(), done.count, stride);
-    else if (!nudged)
-        std::memcpy(memory, scratch.data(), bytes);
+    const bool isNudged = !done.onlyShapes && done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED &&
+                          TexelNudge_CopyCorners(static_cast<TexturedVertex*>(memory),
+                                                 reinterpret_cast<const TexturedVertex*>(scratch.data()),
+                                                 done.count, done.texture);
+    if (!isNudged) std::memcpy(memory, scratch.data(), bytes);
     device.UnmapBuffer(room->buffer);
     room->lastUsedFrame = frameNumber;
     room->used += bytes;
 
-    VertexBuilder_Draw(fan ? int(TRIANGLE_LIST) : done.kind, vertices, start, done.format, room->buffer,
-                       nudged);
+    shaderForShapes = done.hasShapes || (shaderForShapes && done.count < FEW_VERTICES);
+    VertexBuilder_Draw(done.kind, done.count, start, done.format, room->buffer,
+                       {.hasShapes = shaderForShapes, .needsNoNudge = isNudged || done.onlyShapes});
     ++GR_FrameCounters.drawCalls;
 }
 
@@ -109,15 +126,35 @@ void Submit(const Batch& done) {
 void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
     VertexBuilder_Flush();
     int stride = VertexFormat_GetStride(format);
-    batch = {.kind = kind,
-             .texture = texture,
-             .format = format,
-             .stride = stride,
-             .closed = kind == LINE_STRIP || kind == TRIANGLE_STRIP || VertexBuilder_IsFan(kind)};
+    batch = {.kind = kind, .texture = texture, .format = format, .stride = stride};
     capacity = std::min(VertexBuilder_GetMaxVerts(), VertexBuilder_GetMaxBytes() / stride);
     // A single reservation may be larger than a batch.
     size_t needed = std::max(size_t(VertexBuilder_GetMaxBytes()), size_t(count) * size_t(stride));
     if (needed > scratch.size()) scratch.resize(std::bit_ceil(needed));
+}
+
+// `suits`: the open batch has the right texture.
+void* Reserve(int kind, TextureD3D* texture, uint32_t format, int count, bool suits) {
+    ++GR_FrameCounters.reservations;
+    if (batch.fanCount) AddFan();
+    const int fanCount = VertexBuilder_IsFan(kind) ? count : 0;
+    if (fanCount) {
+        kind = TRIANGLE_LIST;
+        count = TriangleVertices(fanCount);
+    }
+    const bool isStrip = kind == LINE_STRIP || kind == TRIANGLE_STRIP; // which nothing can continue
+    const bool continues = suits && kind == batch.kind && format == batch.format && !isStrip &&
+                           batch.count + count <= capacity && !RenderStates.IsDirty();
+    if (!continues) Open(kind, texture, format, count);
+    const auto stride = size_t(batch.stride);
+    if (fanCount) {
+        batch.fanCount = fanCount;
+        if (fan.size() < size_t(fanCount) * stride) fan.resize(size_t(fanCount) * stride);
+        return fan.data();
+    }
+    uint8_t* room = scratch.data() + size_t(batch.count) * stride;
+    batch.count += count;
+    return room;
 }
 
 } // namespace
@@ -125,18 +162,29 @@ void Open(int kind, TextureD3D* texture, uint32_t format, int count) {
 // --- reserving --------------------------------------------------------------------------------------------
 
 void* VertexBuilder_Alloc(int kind, TextureD3D* texture, uint32_t format, int count) {
-    ++GR_FrameCounters.reservations;
-    bool continues = texture == batch.texture && kind == batch.kind && format == batch.format &&
-                     !batch.closed && batch.count + count <= capacity && !RenderStates.IsDirty();
-    if (!continues) Open(kind, texture, format, count);
-    uint8_t* room = scratch.data() + size_t(batch.count) * size_t(batch.stride);
-    batch.count += count;
+    const bool suits = batch.onlyShapes ? batch.shapeArea <= MOST_SHARED_AREA : batch.texture == texture;
+    void* room = Reserve(kind, texture, format, count, suits);
+    batch.texture = texture;
+    batch.onlyShapes = false;
+    batch.shapeArea = 0;
     return room;
 }
 
-void VertexBuilder_ReturnVerts(int count) { batch.count -= std::min(count, batch.count); }
+TexturedVertex* VertexBuilder_AllocShape(int kind, int count, float area) {
+    const bool suits = batch.onlyShapes || batch.shapeArea + area <= MOST_SHARED_AREA;
+    void* room = Reserve(kind, GR_GetDefaultTexture(), FORMAT_TEXTURED, count, suits);
+    batch.hasShapes = true;
+    batch.shapeArea += area;
+    return static_cast<TexturedVertex*>(room);
+}
+
+void VertexBuilder_ReturnVerts(int count) {
+    int& given = batch.fanCount ? batch.fanCount : batch.count;
+    given -= std::min(count, given);
+}
 
 void VertexBuilder_Flush() {
+    if (batch.fanCount) AddFan();
     if (batch.kind >= 0) {
         // Closed before it is drawn, for whatever the draw sets off may come back here.
         Batch done = batch;

@@ -18,7 +18,7 @@ enum PrimitiveKind : int {
     LINE_STRIP,
     TRIANGLE_LIST,
     TRIANGLE_STRIP,
-    TRIANGLE_FAN, // becomes a triangle list
+    TRIANGLE_FAN,
 };
 
 // Formats of the engine are named by their size in bytes; formats of game code carry SCRIPT_FORMAT_BIT.
@@ -45,6 +45,9 @@ static_assert(sizeof(ColourVertex) == 16 && sizeof(TexturedVertex) == 24 && size
 // Room for `count` vertices, all of which must be written before the next call into this module. `texture`
 // may be null. The caller keeps each reservation within the two limits below.
 void* VertexBuilder_Alloc(int kind, TextureD3D* texture, uint32_t format, int count);
+// The same for a shape without a texture, whose vertices have GPU_NO_TEXTURE as their u. Shapes that fill a
+// small `area` share a draw with the pictures around them. Not while a shader of the game draws.
+TexturedVertex* VertexBuilder_AllocShape(int kind, int count, float area);
 constexpr int VertexBuilder_GetMaxVerts() { return 16384; }
 constexpr int VertexBuilder_GetMaxBytes() { return 0x90000; }
 void VertexBuilder_ReturnVerts(int count); // the last ones reserved, when fewer were needed

@@ -9,6 +9,7 @@
 #include "graphics/device/device_state.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/shaders/shaders.h"
+#include "graphics/textures/texture_objects.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
 
 namespace {
@@ -68,21 +69,26 @@ constexpr uint32_t COLOUR_USAGES = UsageBit(USAGE_POSITION) | UsageBit(USAGE_COL
 constexpr uint32_t TEXTURED_USAGES = COLOUR_USAGES | UsageBit(USAGE_TEX_COORD);
 constexpr uint32_t LIT_USAGES = TEXTURED_USAGES | UsageBit(USAGE_NORMAL);
 
+bool IsWhite(const TextureD3D* texture) { return !texture || texture == GR_GetDefaultTexture(); }
+
 // Leaves both as they are for a format that none of them can draw.
-void ChooseBuiltin(uint32_t format, bool nudged, GpuProgram& program, GpuInputLayout& layout) {
+void ChooseBuiltin(uint32_t format, VertexTraits traits, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
     uint32_t usages = script                      ? script->usageMask
                       : format == FORMAT_COLOUR   ? COLOUR_USAGES
                       : format == FORMAT_TEXTURED ? TEXTURED_USAGES
                       : format == FORMAT_LIT      ? LIT_USAGES
                                                   : 0;
+    // Looking up what is white everywhere takes more than half of a large rectangle's time.
+    if (usages == TEXTURED_USAGES && IsWhite(GR_D3D_GetBoundTexture(0))) usages = COLOUR_USAGES;
     GpuBuiltinShader shader = usages == COLOUR_USAGES     ? GpuBuiltinShader::colour
                               : usages == TEXTURED_USAGES ? GpuBuiltinShader::textured
                               : RenderState_IsLit()       ? GpuBuiltinShader::lit
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
     uint8_t features = RenderState_ShaderFeatures();
-    if (nudged) features &= uint8_t(~SHADER_TEXEL_NUDGE);
+    if (traits.needsNoNudge || shader == GpuBuiltinShader::colour) features &= uint8_t(~SHADER_TEXEL_NUDGE);
+    if (traits.hasShapes && shader == GpuBuiltinShader::textured) features |= SHADER_SHAPES;
     BuiltinProgram& builtin = GetBuiltin(shader, features);
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
@@ -111,7 +117,7 @@ int VertexFormat_GetStride(uint32_t format) {
 }
 
 void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
-                        bool nudged) {
+                        VertexTraits traits) {
     GpuProgram program = GpuProgram::none;
     GpuInputLayout layout = GpuInputLayout::none;
     bool builtin = !Shader_IsBound();
@@ -119,7 +125,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
         StateManager_MarkDirty(GROUP_ALL_CONSTANTS);              // its constants take the places of ours
     } else {
-        ChooseBuiltin(format, nudged, program, layout);
+        ChooseBuiltin(format, traits, program, layout);
     }
     if (layout == GpuInputLayout::none) {
         ReportMissingLayout(format);

@@ -46,10 +46,17 @@ void main() {
 
 const char* const TEXTURED_VERTEX = R"(
 in vec2 TEXCOORD0;
+#ifdef SHAPES
+flat out int zv_shape;
+#endif
 void main() {
     Place();
     zv_colour = COLOR0;
     zv_texture = TEXCOORD0;
+#ifdef SHAPES
+    zv_shape = int(TEXCOORD0.x == NO_TEXTURE);
+    if (zv_shape != 0) zv_texture = vec2(0.0);
+#endif
 }
 )";
 
@@ -125,13 +132,20 @@ void main() { Finish(zv_colour); }
 // left and upper edges of a triangle belong to it, so the texel to the right and below is the one to take.
 const char* const TEXTURED_PIXEL = R"(
 layout(binding = 0) uniform sampler2D simpleTexture;
+#ifdef SHAPES
+flat in int zv_shape;
+#endif
 void main() {
     vec2 place = zv_texture;
 #ifdef TEXEL_NUDGE
     vec2 inwards = sign(dFdx(zv_texture) + dFdy(zv_texture)) / vec2(textureSize(simpleTexture, 0));
     place += inwards * zv_texelNudge;
 #endif
-    Finish(texture(simpleTexture, place) * zv_colour);
+    vec4 texel = texture(simpleTexture, place);
+#ifdef SHAPES
+    if (zv_shape != 0) texel = vec4(1.0);
+#endif
+    Finish(texel * zv_colour);
 }
 )";
 
@@ -142,6 +156,8 @@ std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uin
     if (features & SHADER_FOG) head += "#define FOG\n";
     if (features & SHADER_ALPHA_TEST) head += "#define ALPHA_TEST\n";
     if (features & SHADER_TEXEL_NUDGE) head += "#define TEXEL_NUDGE\n";
+    if (features & SHADER_SHAPES)
+        head += "#define SHAPES\n#define NO_TEXTURE " + std::to_string(GPU_NO_TEXTURE) + "\n";
     bool plain = shader == GpuBuiltinShader::colour;
     if (stage == GpuStage::pixel) return head + PIXEL_CONSTANTS + (plain ? COLOUR_PIXEL : TEXTURED_PIXEL);
     const char* body = plain ? COLOUR_VERTEX : shader == GpuBuiltinShader::lit ? LIT_VERTEX : TEXTURED_VERTEX;

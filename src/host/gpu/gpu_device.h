@@ -274,6 +274,8 @@ enum GpuShaderFeature : uint8_t {
     SHADER_FOG = 1,
     SHADER_ALPHA_TEST = 2,
     SHADER_TEXEL_NUDGE = 4, // for pictures that are not smoothed
+    SHADER_SHAPES = 8,      // for textured draws: vertices whose u is GPU_NO_TEXTURE have a colour alone
 };
-constexpr size_t SHADER_FEATURE_SETS = 8;
+constexpr size_t SHADER_FEATURE_SETS = 16;
+constexpr float GPU_NO_TEXTURE = -16777216; // so far out, texture coordinates have no fractions any more
 std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uint8_t features);

@@ -27,7 +27,9 @@ template<typename... Arguments> std::string Error(const char* name, const Argume
 class States : public RecordedDrawing {
   protected:
     GpuRecordedDraw DrawOnce() {
-        GR_Draw_Point(0, 0);
+        GR_Draw_PrimitiveBegin(POINT_LIST, GameDisplay.whiteTexture);
+        GR_Draw_Vertex(0, 0);
+        GR_Draw_PrimitiveEnd();
         auto draws = TakeDraws();
         return draws.empty() ? GpuRecordedDraw{} : draws.back();
     }

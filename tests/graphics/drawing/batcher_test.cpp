@@ -93,6 +93,33 @@ TEST_F(Batcher, EveryDifferenceStartsANewDraw) {
     }
 }
 
+TEST_F(Batcher, SmallShapesShareTheDrawsOfPictures) {
+    const auto shape = [](float area) { GR_Draw_Rectangle(0, 0, area / 10 - 1, 9, false); };
+    const auto picture = [&] { Draw(TRIANGLE_LIST, 3, other); };
+    struct Case {
+        const char* what;
+        std::function<void()> draw;
+        std::vector<int> counts;
+    };
+    const Case cases[] = {
+        {"in turn", [&] { shape(10), picture(), shape(10), picture(); }, {18}},
+        {"two pictures", [&] { picture(), shape(10), Draw(TRIANGLE_LIST, 3, white); }, {9, 3}},
+        {"a large one", [&] { picture(), shape(9000), picture(); }, {3, 6, 3}},
+        {"many",
+         [&] {
+             picture();
+             for (int i = 0; i < 6; ++i)
+                 shape(900);
+             picture();
+         },
+         {15, 24, 3}},
+    };
+    for (const Case& test : cases) {
+        test.draw();
+        EXPECT_EQ(DrawnCounts(), test.counts) << test.what;
+    }
+}
+
 TEST_F(Batcher, AChangedStateHoldsForWhatIsDrawnAfterIt) {
     Draw(TRIANGLE_LIST, 3, white);
     RenderStates.SetRenderState(RS_SOURCE_BLEND, 2);
@@ -106,10 +133,12 @@ TEST_F(Batcher, AChangedStateHoldsForWhatIsDrawnAfterIt) {
 TEST_F(Batcher, FansBecomeTrianglesAndUnusedVerticesGoBack) {
     Draw(TRIANGLE_FAN, 5, white);
     Draw(TRIANGLE_FAN, 2, white); // no triangle
+    Draw(TRIANGLE_LIST, 3, white);
+    Draw(TRIANGLE_FAN, 3, white);
     auto draws = TakeDraws();
     ASSERT_THAT(draws, SizeIs(1));
     EXPECT_EQ(draws[0].topology, GpuTopology::triangles);
-    EXPECT_THAT(Numbers(draws[0]), ElementsAre(0, 1, 2, 0, 2, 3, 0, 3, 4));
+    EXPECT_THAT(Numbers(draws[0]), ElementsAre(0, 1, 2, 0, 2, 3, 0, 3, 4, 7, 8, 9, 10, 11, 12));
 
     next = 0;
     Draw(TRIANGLE_LIST, 12, white);

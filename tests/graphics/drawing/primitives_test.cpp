@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "graphics/drawing/textured_quads.h"
 #include "graphics/textures/textures.h"
 #include "script/errors.h"
 #include "support/drawing_test.h"
@@ -75,7 +76,7 @@ TEST_F(RecordedDrawing, CornersFollowTheirRules) {
         EXPECT_FLOAT_EQ(vertices[2].y, test.bottom);
     }
     GR_Draw_Line(1, 2, 3, 4);
-    auto line = TakeDraws().at(0).As<ColourVertex>();
+    auto line = TakeDraws().at(0).As<TexturedVertex>();
     EXPECT_EQ(line[0].x, 2);
     EXPECT_EQ(line[1].y, 5);
     GR_Draw_LineWidth(5, 5, 5, 5, 3);
@@ -86,11 +87,57 @@ TEST_F(RecordedDrawing, CornersFollowTheirRules) {
     GR_Draw_Circle(50, 50, 10, false);
     auto circle = TakeDraws().at(0);
     EXPECT_EQ(circle.vertexCount, 3 * 24);
-    EXPECT_EQ(circle.As<ColourVertex>()[0].x, 51);
+    EXPECT_EQ(circle.As<TexturedVertex>()[0].x, 51);
     for (auto [wanted, given] : {std::pair(5, 4), {66, 64}, {30, 28}, {0, 4}, {24, 24}}) {
         GR_Draw_SetCirclePrecision(wanted);
         EXPECT_EQ(GR_Draw_GetCirclePrecision(), given);
     }
+}
+
+// Small shapes and pictures in turn share their draws, and their textures too. Nobody may see that.
+TEST_F(PictureDrawing, ShapesBetweenPicturesLookAsIfDrawnAlone) {
+    const std::vector<uint32_t> pixels = {0xFF0000FF, 0x80FF8040, 0x00FFFFFF, 0xFF20C0E0};
+    const int sprite = GR_Texture_CreateFromMemory(2, 2, pixels.data(), pixels.size() * 4);
+    const auto draw = [&](bool alone) {
+        GR_Draw_Clear(0xFF604020);
+        for (int i = 0; i < 200; ++i) {
+            const float x = float(i * 37 % 150), y = float(i * 23 % 110), size = float(i % 5 == 0 ? 60 : 9);
+            const bool outline = i % 7 == 0;
+            GR_Draw_SetColourWord(uint32_t(i) * 2654435761u | 0x40000000);
+            if (i % 40 == 0) RenderStates.SetRenderState(RS_FOG, i / 40 % 2);
+            if (i % 50 == 0) GR_SetBlendPreset(i / 50);
+            if (i % 60 == 0) RenderStates.SetRenderState(RS_ALPHA_TEST, i / 60 % 2);
+            GR_Texture_DrawExt(sprite, 0, 0, x, y, 5, 4, float(i), 0xFFFFFF, 0.75f);
+            if (alone) VertexBuilder_Flush();
+            switch (i % 6) {
+            case 0:
+                GR_Draw_Rectangle(x, y, x + size, y + 4, outline);
+                break;
+            case 1:
+                GR_Draw_CircleColour(x, y, size / 2, 0xFFFFFF, 0xFF, outline);
+                break;
+            case 2:
+                GR_Draw_Triangle(x, y, x + size, y + 2, x + 1, y + size, outline);
+                break;
+            case 3:
+                GR_Draw_LineWidth(x, y, x + size, y + 7, 3);
+                break;
+            case 4:
+                GR_Draw_RoundRect(x, y, x + size, y + size, 5, 5, outline);
+                break;
+            case 5:
+                GR_Draw_Point(x, y);
+                GR_Draw_Line(x, y, x + 9, y + 5);
+                break;
+            }
+            if (alone) VertexBuilder_Flush();
+        }
+        return TakePicture();
+    };
+    const int before = GR_FrameCounters.drawCalls;
+    const Picture together = draw(false);
+    EXPECT_LT(GR_FrameCounters.drawCalls - before, 200);
+    EXPECT_EQ(draw(true).pixels, together.pixels);
 }
 
 TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
