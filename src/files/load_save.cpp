@@ -44,7 +44,7 @@ void RemoveStaleSaves(const std::string& folder) {
 
 // Whoever else saves there for the first time takes the new file for a stale one until it is locked.
 HostResult CreateUnfinished(const std::string& folder, HostFile& file, std::string& path) {
-    for (;;) {
+    for (int attempt = 0; attempt < 10; ++attempt) { // some disks know no locks
         path = folder + std::string(UNFINISHED) + Host_NewUuid();
         HostFile created;
         if (const HostResult opened = created.Open(path, "wbx"); !opened) return opened;
@@ -52,7 +52,9 @@ HostResult CreateUnfinished(const std::string& folder, HostFile& file, std::stri
             file = std::move(created);
             return {};
         }
+        static_cast<void>(Host_DeleteFile(path));
     }
+    return {EBUSY};
 }
 
 // The old file stays whole until the new one has all its bytes, so that neither a full disk nor a crash takes
