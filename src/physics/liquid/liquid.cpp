@@ -26,6 +26,7 @@ int32_t Liquid::CreateParticle(const LiquidParticle& particle) {
     const b2Vec2 position = particle.position, velocity = particle.velocity;
     if (IsFull() || !Physics_AcceptLengths({position.x, position.y, velocity.x, velocity.y})) return -1;
     particles.push_back(particle);
+    particles.back().bonded = particle.group < 0;
     if (particle.group >= 0) knownMotions.clear();
     return int32_t(particles.size()) - 1;
 }

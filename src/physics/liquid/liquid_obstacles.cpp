@@ -50,9 +50,8 @@ void LiquidObstacles::Gather(const b2World& world, const b2AABB& liquidReach) {
     }
 }
 
-void LiquidObstacles::FindTouches(const Liquid& liquid, const LiquidGrid& grid, Obstacle& obstacle,
-                                  float seconds) {
-    const float clearance = Liquid::STRIDE * liquid.radius, diameter = 2 * liquid.radius;
+void LiquidObstacles::FindTouches(const Liquid& liquid, const LiquidGrid& grid, Obstacle& obstacle) {
+    const float clearance = Liquid::STRIDE * liquid.radius;
     const float margin = 1.3f * clearance + diameter; // no particle goes farther in one turn
     const auto rigid = [&](int32_t particle) {
         const int32_t group = liquid.particles[particle].group;
@@ -70,17 +69,26 @@ void LiquidObstacles::FindTouches(const Liquid& liquid, const LiquidGrid& grid, 
             const ShapeGap gap = Shape_GapTo(shape, b2MulT(place, liquid.particles[particle].position));
             if (!(gap.distance < margin)) return;
             const float free = gap.distance - clearance * (rigid(particle) ? 1 : Roughness(particle));
-            const float leastSpeed = (free > 0 ? -free : RECOVERY * std::min(-free, diameter)) / seconds;
-            touches.push_back({particle, &obstacle.mover, b2Mul(turn, gap.normal), leastSpeed,
+            touches.push_back({particle, &obstacle.mover, b2Mul(turn, gap.normal), LeastSpeed(free),
                                WALL_WEIGHT * std::clamp(1 - free / clearance, 0.0f, 1.0f)});
         });
     }
 }
 
 void LiquidObstacles::FindTouches(const Liquid& liquid, const LiquidGrid& grid, float seconds) {
+    diameter = 2 * liquid.radius;
+    turnSeconds = seconds;
     touches.clear();
     for (Obstacle& obstacle : obstacles)
-        FindTouches(liquid, grid, obstacle, seconds);
+        FindTouches(liquid, grid, obstacle);
+}
+
+float LiquidObstacles::LeastSpeed(float gap) const {
+    return (gap > 0 ? -gap : RECOVERY * std::min(-gap, diameter)) / turnSeconds;
+}
+
+void LiquidObstacles::AddTouch(int32_t particle, b2Vec2 normal, float gap) {
+    touches.push_back({particle, &still, normal, LeastSpeed(gap), 0});
 }
 
 void LiquidObstacles::AddWeights(std::vector<float>& loads) const {
@@ -88,13 +96,13 @@ void LiquidObstacles::AddWeights(std::vector<float>& loads) const {
         loads[touch.particle] += touch.weight;
 }
 
-void LiquidObstacles::MarkNearby(std::vector<char>& marks, size_t particles) const {
-    marks.assign(particles, false);
+void LiquidObstacles::MarkBeneath(std::vector<char>& marks, b2Vec2 down) const {
     for (const Touch& touch : touches)
-        marks[touch.particle] = true;
+        if (b2Dot(touch.normal, down) > 0) marks[touch.particle] = true;
 }
 
-void LiquidObstacles::HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups, float seconds) {
+void LiquidObstacles::HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups,
+                               std::vector<b2Vec2>& shifts) {
     const float inverseMass = 1 / liquid.ParticleMass();
     for (int round = 0; round < ROUNDS; ++round)
         for (Touch& touch : touches) {
@@ -120,9 +128,12 @@ void LiquidObstacles::HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGr
                 part(along, -STICKING * b2Dot(relative, along), drag, -b2_maxFloat);
             particle.velocity = alone.velocity;
         }
+    for (const Touch& touch : touches)
+        if (const float into = -b2Dot(shifts[touch.particle], touch.normal); into > 0)
+            shifts[touch.particle] += std::min(into, inverseMass * touch.impulse) * touch.normal;
     for (Obstacle& obstacle : obstacles) {
-        obstacle.mover.centre += seconds * obstacle.mover.velocity;
-        obstacle.angle += seconds * obstacle.mover.angularVelocity;
+        obstacle.mover.centre += turnSeconds * obstacle.mover.velocity;
+        obstacle.angle += turnSeconds * obstacle.mover.angularVelocity;
     }
 }
 

@@ -35,8 +35,10 @@ class LiquidObstacles : private b2QueryCallback {
     // In each turn, in this order. `rigidGroups` has a mover with a mass for each group that is rigid.
     void FindTouches(const Liquid& liquid, const LiquidGrid& grid, float seconds);
     void AddWeights(std::vector<float>& loads) const; // a shape presses on a particle as neighbours do
-    void MarkNearby(std::vector<char>& marks, size_t particles) const; // whoever might reach a shape
-    void HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups, float seconds);
+    void MarkBeneath(std::vector<char>& marks, b2Vec2 down) const; // whoever has a shape above it
+    void AddTouch(int32_t particle, b2Vec2 normal, float gap);     // with something that stands still
+    // `shifts` are the parts of the velocities that last for this turn only, and lose what a shape takes.
+    void HoldBack(Liquid& liquid, std::vector<LiquidMover>& rigidGroups, std::vector<b2Vec2>& shifts);
     void HandOver(); // at the step's end: the bodies take the velocities of their copies
 
   private:
@@ -56,10 +58,13 @@ class LiquidObstacles : private b2QueryCallback {
     };
 
     bool ReportFixture(b2Fixture* part) override;
-    void FindTouches(const Liquid& liquid, const LiquidGrid& grid, Obstacle& obstacle, float seconds);
+    void FindTouches(const Liquid& liquid, const LiquidGrid& grid, Obstacle& obstacle);
+    float LeastSpeed(float gap) const;
 
     std::vector<b2Fixture*> parts;
     std::vector<Obstacle> obstacles; // those that cannot be pushed come last, and so have the last word
     std::vector<Touch> touches;
     b2AABB reach{};
+    LiquidMover still;
+    float diameter = 1, turnSeconds = 1;
 };

@@ -9,12 +9,14 @@ constexpr float STIFFNESS = 0.25f;
 constexpr float TENSION = 0.05f;
 constexpr float DAMPING = 0.75f;
 constexpr float VISCOSITY = 0.4f;
-constexpr float HARDNESS = 0.25f; // of grains, walls and solid groups
-constexpr float BOND_STIFFNESS = 0.15f;
+constexpr float HARDNESS = 0.25f; // of grains and solid groups
+constexpr float BOND_STIFFNESS = 0.15f, BOND_DAMPING = 0.05f;
 constexpr float REST_WEIGHT = 1 - Liquid::STRIDE; // of one neighbour
 constexpr float LEANING = 0.3f;                   // sideways, of drops on top of each other
-constexpr float CRAMMED = 0.1f; // the excess from which drops lie too close to be pushed apart by speed
-constexpr float GROWTH = 5e-4f; // of a speed in one turn, enough to hold up what lies above
+
+// What pressure may add to a speed in one turn: enough of gravity to hold up what lies above, and of the top
+// speed a little, or more for drops that pull each other together.
+constexpr float HOLDING = 0.7f, GROWTH = 5e-5f, TENSE_GROWTH = 5e-4f;
 
 // In diameters: the first takes in four neighbours of a group's grid, the second twelve.
 constexpr float SPRING_REACH = 1, ELASTIC_REACH = 1.6f;
@@ -86,16 +88,16 @@ void LiquidSolver::TieBonds() {
     std::erase_if(bonds, [&](const Bond& bond) { return isNew(bond.first, bond.second); });
     if (allFlags & (LIQUID_SPRING | LIQUID_ELASTIC)) {
         grid.Build(particles, ELASTIC_REACH * diameter);
-        grid.ForEachPair([&](int32_t first, int32_t second) {
+        grid.ForEachPair([&](int32_t first, int32_t second, b2Vec2 way) {
             const LiquidParticle &one = particles[first], &other = particles[second];
-            if (!isNew(first, second) || one.group != other.group) return;
+            if (!isNew(first, second) || one.group != other.group || one.group < 0) return;
             const uint32_t either = one.flags | other.flags; // a wall holds on to whatever wants it
             const uint32_t wanted = either & LIQUID_WALL ? either : one.flags & other.flags;
             const float reach = wanted & LIQUID_ELASTIC  ? ELASTIC_REACH
                                 : wanted & LIQUID_SPRING ? SPRING_REACH
                                                          : 0;
-            const float length = b2Distance(one.position, other.position);
-            const float strength = one.group >= 0 ? liquid.groups[one.group]->strength : 1;
+            const float length = way.Length();
+            const float strength = liquid.groups[one.group]->strength;
             if (length < reach * diameter)
                 bonds.push_back({first, second, length, std::clamp(strength, 0.0f, 1.5f)});
         });
@@ -120,107 +122,60 @@ b2AABB LiquidSolver::Reach(int turns) const {
 void LiquidSolver::Turn(b2Vec2 gravity) {
     for (LiquidParticle& particle : particles)
         particle.velocity += turnSeconds * gravity;
-    FindNeighbours();
+    grid.Build(particles, diameter);
     obstacles.FindTouches(liquid, grid, turnSeconds);
     LookAround();
     ApplyPressure();
     if (allFlags & (LIQUID_WALL | LIQUID_VISCOUS | LIQUID_POWDER | LIQUID_MIXES_COLOUR)) ApplyFlags();
     if (allGroupFlags & LIQUID_GROUP_SOLID) EjectFromSolids();
-    LimitGrowth();
+    LimitGrowth(gravity);
     PullBonds();
-    ApplyDamping();
     LimitVelocities();
     GatherRigidGroups();
-    obstacles.HoldBack(liquid, rigidGroups, turnSeconds);
+    obstacles.HoldBack(liquid, rigidGroups, shifts);
     Move();
-}
-
-void LiquidSolver::FindNeighbours() {
-    grid.Build(particles, diameter);
-    neighbours.clear();
-    // Most pairs end with the first three lines, which must not look all of this up anew.
-    grid.ForEachPair(
-        [this, all = particles.data(), reach = diameter * diameter](int32_t first, int32_t second) {
-            const b2Vec2 way = all[second].position - all[first].position;
-            const float square = way.LengthSquared();
-            if (!(square < reach)) return;
-            const float distance = std::sqrt(square);
-            b2Vec2 normal = distance > 0 ? 1 / distance * way : b2Vec2_zero;
-            // Those made at one spot part in all directions, and those made one after the other do not stay
-            // in line.
-            if (const float closeness = 1 - 2 * distance / diameter; closeness > 0) {
-                normal += (distance > 1e-4f * diameter ? LEANING * closeness : 2) *
-                          b2Rot(float(first + 7 * second)).GetXAxis();
-                normal.Normalize();
-            }
-            neighbours.push_back({first, second, normal, 1 - distance / diameter});
-        });
 }
 
 void LiquidSolver::LookAround() {
     loads.assign(particles.size(), 0);
     obstacles.AddWeights(loads);
-    speeds.clear();
+    surroundings.clear();
     for (const LiquidParticle& particle : particles)
-        speeds.push_back(particle.velocity.LengthSquared());
-    speedLimits = speeds;
-    for (const Neighbours& pair : neighbours) {
-        loads[pair.first] += pair.weight;
-        loads[pair.second] += pair.weight;
-        speedLimits[pair.first] = std::max(speedLimits[pair.first], speeds[pair.second]);
-        speedLimits[pair.second] = std::max(speedLimits[pair.second], speeds[pair.first]);
-    }
-}
-
-// Drops that were made or driven into each other would shoot away, with an energy that came from nowhere. So
-// what parts them may turn the speeds that are there and pass them on, but makes hardly any.
-void LiquidSolver::LimitGrowth() {
-    for (size_t i = 0; i < particles.size(); ++i) {
-        b2Vec2& velocity = particles[i].velocity;
-        if (velocity.LengthSquared() > speedLimits[i])
-            velocity = Limited(velocity, std::sqrt(speedLimits[i]) + GROWTH * topSpeed);
-    }
+        surroundings.push_back({particle.velocity, particle.velocity.LengthSquared(), 0});
+    neighbours.clear();
+    const float damping = DAMPING * liquid.damping, scale = 1 / diameter;
+    grid.ForEachPair([&, damping, scale, all = surroundings.data()](int32_t one, int32_t other, b2Vec2 way) {
+        const float distance = way.Length(), weight = 1 - scale * distance;
+        b2Vec2 normal = distance > 0 ? 1 / distance * way : b2Vec2_zero;
+        // Those made at one spot part in all directions, and a line of those made one after the other bends.
+        if (const float closeness = 2 * weight - 1; closeness > 0) {
+            normal += (weight < 0.9999f ? LEANING * closeness : 2) * b2Rot(float(one + 7 * other)).GetXAxis();
+            normal.Normalize();
+        }
+        Surroundings &first = all[one], &second = all[other];
+        const float approach = b2Dot(first.velocity - second.velocity, normal);
+        const float closing = (approach + std::abs(approach)) / 2; // 0 when they part; a branch is slower
+        first.closing = std::max(first.closing, closing);
+        second.closing = std::max(second.closing, closing);
+        first.fastest = std::max(first.fastest, second.velocity.LengthSquared());
+        second.fastest = std::max(second.fastest, first.velocity.LengthSquared());
+        loads[one] += weight;
+        loads[other] += weight;
+        // Only those that come closer are damped: the liquid calms down without getting thick.
+        neighbours.push_back({one, other, normal, weight, std::min(damping * weight, 0.5f) * closing});
+    });
 }
 
 void LiquidSolver::ApplyPressure() {
-    float highest = 0;
     for (size_t i = 0; i < particles.size(); ++i) {
         const float excess = std::min(loads[i] - 1, 1.0f);
         const uint32_t flags = particles[i].flags;
         const float share = flags & LIQUID_POWDER ? 0 : excess > 0 ? 1 : flags & LIQUID_TENSILE ? TENSION : 0;
         loads[i] = share * excess * STIFFNESS * topSpeed;
-        highest = std::max(highest, loads[i]);
     }
-    shifts.assign(particles.size(), b2Vec2_zero);
-    const float crammed = CRAMMED * STIFFNESS * topSpeed;
-    if (highest > crammed || allFlags & LIQUID_POWDER) obstacles.MarkNearby(nearShapes, particles.size());
-    for (const Neighbours& pair : neighbours) {
-        const float first = loads[pair.first], second = loads[pair.second];
-        const float speed = (first + second) * pair.weight;
-        if (std::max(first, second) > crammed)
-            PartCrammed(pair, speed);
-        else
-            Part(pair.first, pair.second, speed * pair.normal);
-    }
-}
-
-// They bounce, and then find room without getting faster; but not where a shape may stand in the way.
-void LiquidSolver::PartCrammed(const Neighbours& pair, float speed) {
-    float lasting = speed;
-    if (!nearShapes[pair.first] && !nearShapes[pair.second]) {
-        lasting = std::min(speed, std::max(Closing(pair), 0.0f) + GROWTH * topSpeed);
-        shifts[pair.first] -= (speed - lasting) * pair.normal;
-        shifts[pair.second] += (speed - lasting) * pair.normal;
-    }
-    Part(pair.first, pair.second, lasting * pair.normal);
-}
-
-// Only of neighbours that come closer: the liquid calms down without getting thick.
-void LiquidSolver::ApplyDamping() {
-    const float damping = DAMPING * liquid.damping;
     for (const Neighbours& pair : neighbours)
         Part(pair.first, pair.second,
-             std::max(Closing(pair), 0.0f) * std::min(damping * pair.weight, 0.5f) * pair.normal);
+             ((loads[pair.first] + loads[pair.second]) * pair.weight + pair.damping) * pair.normal);
 }
 
 void LiquidSolver::ApplyFlags() {
@@ -230,9 +185,13 @@ void LiquidSolver::ApplyFlags() {
         if (either & LIQUID_VISCOUS || (either & LIQUID_POWDER && pair.weight > REST_WEIGHT)) // grains rub
             Part(pair.first, pair.second, VISCOSITY * pair.weight * (first.velocity - second.velocity));
         if (either & LIQUID_POWDER && pair.weight > REST_WEIGHT)
-            PartCrammed(pair, HARDNESS * (pair.weight - REST_WEIGHT) * topSpeed);
-        if (either & LIQUID_WALL && first.group != second.group)
-            Part(pair.first, pair.second, HARDNESS * pair.weight * topSpeed * pair.normal);
+            Part(pair.first, pair.second, HARDNESS * (pair.weight - REST_WEIGHT) * topSpeed * pair.normal);
+        if (either & LIQUID_WALL && first.group != second.group) {
+            if (first.flags & LIQUID_WALL && !IsIn(LIQUID_GROUP_SOLID, first))
+                HoldOff(pair.second, pair.normal, pair.weight);
+            if (second.flags & LIQUID_WALL && !IsIn(LIQUID_GROUP_SOLID, second))
+                HoldOff(pair.first, -pair.normal, pair.weight);
+        }
         if (first.flags & second.flags & LIQUID_MIXES_COLOUR) MixColours(first.colour, second.colour);
     }
 }
@@ -246,8 +205,10 @@ void LiquidSolver::EjectFromSolids() {
     const auto forEachStranger = [&](auto visit) {
         for (const Neighbours& pair : neighbours) {
             if (particles[pair.first].group == particles[pair.second].group) continue;
-            if (IsInSolid(particles[pair.first])) visit(pair.first, pair.second, pair.normal, pair.weight);
-            if (IsInSolid(particles[pair.second])) visit(pair.second, pair.first, -pair.normal, pair.weight);
+            if (IsIn(LIQUID_GROUP_SOLID, particles[pair.first]))
+                visit(pair.first, pair.second, pair.normal, pair.weight);
+            if (IsIn(LIQUID_GROUP_SOLID, particles[pair.second]))
+                visit(pair.second, pair.first, -pair.normal, pair.weight);
         }
     };
     forEachStranger([&](int32_t, int32_t stranger, b2Vec2, float weight) { loads[stranger] += weight; });
@@ -255,23 +216,56 @@ void LiquidSolver::EjectFromSolids() {
         if (loads[stranger] > SURROUNDED) {
             outwards = particles[stranger].position - motions[particles[own].group].centre;
             if (outwards.Normalize() == 0) outwards.Set(0, -1);
+        } else if (particles[own].flags & LIQUID_WALL) {
+            HoldOff(stranger, outwards, weight);
         }
         Part(own, stranger, HARDNESS / 2 * weight * topSpeed * outwards);
     });
+}
+
+// Drops that were made or driven into each other would shoot away, with an energy that came from nowhere. So
+// what parts them may pass on and turn the speeds that are there, but makes hardly any. The rest of it lasts
+// for this turn only, in which they find room, though not higher up, as that would be energy too. It still
+// carries what floats on them.
+void LiquidSolver::LimitGrowth(b2Vec2 gravity) {
+    b2Vec2 down = gravity;
+    const float holding = HOLDING * turnSeconds * down.Normalize();
+    shifts.resize(particles.size());
+    beneath.assign(particles.size(), false);
+    obstacles.MarkBeneath(beneath, down);
+    for (size_t i = 0; i < particles.size(); ++i) {
+        const Surroundings& around = surroundings[i];
+        const float growth =
+            holding + (particles[i].flags & LIQUID_TENSILE ? TENSE_GROWTH : GROWTH) * topSpeed;
+        b2Vec2& velocity = particles[i].velocity;
+        b2Vec2 lasting = around.velocity + Limited(velocity - around.velocity, around.closing + growth);
+        if (lasting.LengthSquared() > around.fastest)
+            lasting = Limited(lasting, std::sqrt(around.fastest) + growth);
+        b2Vec2 shift = velocity - lasting;
+        if (!beneath[i]) shift += std::max(-b2Dot(shift, down), 0.0f) * down;
+        shifts[i] = IsIn(LIQUID_GROUP_RIGID, particles[i]) ? b2Vec2_zero : shift; // those move as a whole
+        velocity = lasting;
+    }
 }
 
 void LiquidSolver::PullBonds() {
     for (const Bond& bond : bonds) {
         b2Vec2 way = particles[bond.second].position - particles[bond.first].position;
         const float squeeze = bond.length - way.Normalize();
-        Part(bond.first, bond.second, BOND_STIFFNESS * bond.strength * squeeze / turnSeconds * way);
+        const float parting = b2Dot(particles[bond.second].velocity - particles[bond.first].velocity, way);
+        Part(bond.first, bond.second,
+             (BOND_STIFFNESS * bond.strength * squeeze / turnSeconds - BOND_DAMPING * parting) * way);
     }
 }
 
 void LiquidSolver::LimitVelocities() {
-    for (LiquidParticle& particle : particles) {
-        const bool stands = particle.flags & LIQUID_WALL || !std::isfinite(particle.velocity.LengthSquared());
-        particle.velocity = stands ? b2Vec2_zero : Limited(particle.velocity, topSpeed);
+    for (size_t i = 0; i < particles.size(); ++i) {
+        b2Vec2& velocity = particles[i].velocity;
+        const bool stands = particles[i].flags & LIQUID_WALL ||
+                            !std::isfinite(velocity.LengthSquared() + shifts[i].LengthSquared());
+        const b2Vec2 lasting = stands ? b2Vec2_zero : Limited(velocity, topSpeed);
+        velocity = stands ? b2Vec2_zero : Limited(lasting + shifts[i], topSpeed);
+        shifts[i] = velocity - lasting;
     }
 }
 
@@ -300,9 +294,8 @@ void LiquidSolver::Move() {
             particle.position = carry(mover, particle.position);
             particle.velocity = mover.VelocityAt(particle.position - turnSeconds * mover.velocity);
         } else {
-            const bool isShifted = shifts[i] != b2Vec2_zero;
-            particle.position += turnSeconds * (isShifted ? Limited(particle.velocity + shifts[i], topSpeed)
-                                                          : particle.velocity);
+            particle.position += turnSeconds * particle.velocity;
+            particle.velocity -= shifts[i];
         }
     }
     for (size_t group = 0; group < rigidGroups.size(); ++group) {

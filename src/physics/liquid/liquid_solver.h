@@ -21,6 +21,12 @@ class LiquidSolver {
         int32_t first, second;
         b2Vec2 normal; // from the first to the second
         float weight;
+        float damping; // a speed
+    };
+    struct Surroundings { // of a particle, before anything parts neighbours
+        b2Vec2 velocity;  // its own
+        float fastest;    // the square of the highest speed
+        float closing;    // how fast another one comes
     };
     struct Bond {
         int32_t first, second;
@@ -31,14 +37,11 @@ class LiquidSolver {
     void TieBonds();
     b2AABB Reach(int turns) const;
     void Turn(b2Vec2 gravity);
-    void FindNeighbours();
     void LookAround();
     void ApplyPressure();
-    void PartCrammed(const Neighbours& pair, float speed);
-    void ApplyDamping();
     void ApplyFlags();
     void EjectFromSolids();
-    void LimitGrowth();
+    void LimitGrowth(b2Vec2 gravity);
     void PullBonds();
     void LimitVelocities();
     void GatherRigidGroups();
@@ -48,11 +51,11 @@ class LiquidSolver {
         particles[first].velocity -= speed;
         particles[second].velocity += speed;
     }
-    float Closing(const Neighbours& pair) const { // how fast they come together
-        return b2Dot(particles[pair.first].velocity - particles[pair.second].velocity, pair.normal);
+    void HoldOff(int32_t stranger, b2Vec2 outwards, float weight) { // a wall is as tight as a shape
+        obstacles.AddTouch(stranger, outwards, (1 - weight - Liquid::STRIDE) * diameter);
     }
-    bool IsInSolid(const LiquidParticle& particle) const {
-        return particle.group >= 0 && liquid.groups[particle.group]->flags & LIQUID_GROUP_SOLID;
+    bool IsIn(LiquidGroupFlag kind, const LiquidParticle& particle) const {
+        return allGroupFlags & kind && particle.group >= 0 && liquid.groups[particle.group]->flags & kind;
     }
 
     Liquid& liquid;
@@ -70,9 +73,9 @@ class LiquidSolver {
     LiquidObstacles obstacles;
     std::vector<Neighbours> neighbours;
     std::vector<float> loads;
-    std::vector<float> speeds, speedLimits; // their squares, as they were before all that parts neighbours
-    std::vector<b2Vec2> shifts;             // velocities that last for one turn
-    std::vector<char> nearShapes;
+    std::vector<Surroundings> surroundings;
+    std::vector<b2Vec2> shifts; // velocities that last for one turn
+    std::vector<char> beneath;  // which ones have a shape above them
     std::vector<int32_t> newIndices;
     std::vector<LiquidGroupMotion> motions;
     std::vector<LiquidMover> rigidGroups;

@@ -47,7 +47,7 @@ TEST_F(Liquids, APoolSettlesLevelLeaksNowhereAndLiftsALightBox) {
     for (const auto& [body, density] : {std::pair(light, 0.3), std::pair(heavy, 5.0)})
         Call("physics_fixture_bind", {BoxFixture(20, 12, density), body->id});
     game->Frames(400);
-    EXPECT_NEAR(light->y, 300 - depth - 5, 12);
+    EXPECT_NEAR(light->y, 300 - depth - 5, 15) << "within one and a half drops";
     EXPECT_GT(heavy->y, 270);
     EXPECT_LT(BoxOf(pool).upperBound.y, 300);
 }
@@ -69,19 +69,29 @@ TEST_F(Liquids, GetsNoEnergyFromNowhere) {
         }
         return most;
     };
-    for (uint32_t flags : {0, int(LIQUID_POWDER)}) {
-        const double poured = watch(500, [&](int frame) {
-            if (frame < 240 && frame % 3 == 0)
+    for (const auto& [flags, every] : {std::pair(0, 3), std::pair(0, 1), std::pair(int(LIQUID_POWDER), 3),
+                                       std::pair(int(LIQUID_SPRING), 3)}) {
+        const double poured = watch(500, [&, flags = flags, every = every](int frame) {
+            if (frame < 240 && frame % every == 0)
                 Call("physics_particle_create", {flags, 100, 100, 0, 0, 0, 1, 0});
         });
         EXPECT_LT(poured, 1.5 * 10 * 20) << "a tap, whose drops are made within each other";
-        EXPECT_LT(mostEnergy(), 10 * 5) << "all lie at the bottom";
+        EXPECT_LT(mostEnergy(), every == 1 ? 10 * 10 : 10 * 5) << "all lie at the bottom";
         Call("physics_particle_delete_region_box", {100, 0, 1000, 1000});
         game->Frames(1);
     }
     Block(0, 0, 60, 100, 55, 60);
     const double before = mostEnergy();
     EXPECT_LT(watch(200, [](int) {}), 1.5 * before) << "a block that falls flat";
+}
+
+TEST_F(Liquids, HoldsItsOwnWeightAndStaysBehindWallsOfDrops) {
+    const Value wall = Block(LIQUID_WALL, 0, 100, 200, 99, 1);
+    const Value pool = Block(0, 0, 100, -150, 95, 150);
+    const double depth = double(All().size()) * 7.5 * 7.5 / 200;
+    game->Frames(500);
+    EXPECT_NEAR(BoxOf(pool).lowerBound.y, 200 - depth, 0.07 * depth);
+    EXPECT_LT(BoxOf(pool).upperBound.y, 200);
 }
 
 TEST_F(Liquids, ElasticAndRigidGroupsKeepTheirShapeAndWallsStand) {
@@ -96,6 +106,10 @@ TEST_F(Liquids, ElasticAndRigidGroupsKeepTheirShapeAndWallsStand) {
     }
     EXPECT_GT(fastestUpwards, 40);
     EXPECT_NEAR(Ask("inertia", jelly) / spread, 1, 0.05) << "however it has turned";
+    const Value second = Block(LIQUID_ELASTIC, 0, 50, 0, 31, 31, 0xFF, 500);
+    game->Frames(400);
+    for (const Value& either : {jelly, second})
+        EXPECT_NEAR(Ask("inertia", either) / spread, 1, 0.15) << "though one fell onto the other";
     EXPECT_NEAR(BoxOf(brick).GetExtents().x, 15, 0.5);
     EXPECT_NEAR(Ask("y", brick), 266, 1.5);
     EXPECT_NEAR(Ask("centre_y", wall), -200, 0.01);
