@@ -244,6 +244,21 @@ TEST_F(ShaderUniforms, AreSentOnceForADrawAndOutliveTheDevice) {
     EXPECT_EQ(Constants<float>(1, 1), Floats{10});
 }
 
+// The built-in shaders draw shapes without a texture, in one draw with sprites.
+TEST_F(ShaderUniforms, AShapeBringsItsWhiteTexture) {
+    Recorder().recording = true;
+    VertexBuilder_Flush();
+    Recorder().draws.clear();
+    DrawSprite(0);
+    Call("draw_rectangle", {0, 0, 5, 5, false});
+    VertexBuilder_Flush();
+    ASSERT_EQ(Recorder().draws.size(), 2u);
+    const GpuRecordedDraw& shape = Recorder().draws[1];
+    EXPECT_NE(shape.textures, Recorder().draws[0].textures);
+    for (const TexturedVertex& vertex : shape.As<TexturedVertex>())
+        EXPECT_EQ(vertex.u, 0);
+}
+
 TEST_F(ShaderUniforms, AnswersAndErrors) {
     const std::vector<Value> fifteen(15, 0);
     Check({
