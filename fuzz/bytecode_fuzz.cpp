@@ -133,7 +133,7 @@ struct World {
 };
 
 World& TheWorld() {
-    static World world;
+    thread_local World world; // so that it ends before the engine's statics
     return world;
 }
 
