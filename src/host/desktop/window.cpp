@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "host/desktop/bare_display.h"
 #include "host/desktop/event_intake.h"
 #include "host/desktop/window_native.h"
 #include "host/upcalls.h"
@@ -101,7 +102,9 @@ void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {
     if (!style.fullScreen) SDL_SetWindowFullscreen(window, 0);
     SDL_SetWindowBordered(window, style.caption ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowResizable(window, style.resizable ? SDL_TRUE : SDL_FALSE);
-    if (style.fullScreen) SDL_SetWindowFullscreen(window, SDL_WINDOW_FULLSCREEN_DESKTOP);
+    if (!style.fullScreen) return;
+    SDL_SetWindowFullscreen(window, SDL_WINDOW_FULLSCREEN_DESKTOP);
+    BareDisplay_CoverScreen(window);
 }
 
 HostWindowStyle Host_GetWindowStyle(HostWindow* window) {

@@ -237,6 +237,29 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Events(1);
 }
 
+// Nobody manages the windows of this display.
+TEST_F(RealWindow, CoversTheScreenOfABareDisplayAndComesBack) {
+    const auto [connection, nativeWindow] = Native();
+    const auto nativeSize = [connection, nativeWindow] {
+        Window root;
+        int x, y;
+        unsigned width, height, border, depth;
+        X11<decltype(XGetGeometry)>("XGetGeometry")(connection, nativeWindow, &root, &x, &y, &width, &height,
+                                                    &border, &depth);
+        return HostSize{int(width), int(height)};
+    };
+    const HostWindowStyle windowed = Host_GetWindowStyle(window);
+    const HostSize size = Host_GetWindowSize(window);
+    Host_SetWindowStyle(window, {.fullScreen = true});
+    EXPECT_EQ(Events(2).front(), "size 1024x768"); // and the mouse is elsewhere in it
+    EXPECT_EQ(nativeSize(), (HostSize{1024, 768}));
+    Host_SetWindowStyle(window, windowed);
+    Host_SetWindowSize(window, size);
+    Host_SetWindowPosition(window, {100, 50});
+    Events(1);
+    EXPECT_EQ(nativeSize(), size);
+}
+
 TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
     const Window nativeWindow = Native().second;
     {
