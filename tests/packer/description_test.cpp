@@ -35,7 +35,7 @@ class Description : public testing::Test {
         return "";
     }
 
-    const OwnFolder own;
+    OwnFolder own;
     const std::filesystem::path& folder = own.path;
 };
 

@@ -28,7 +28,7 @@ class ImageSaving : public testing::Test {
         return "";
     }
 
-    const OwnFolder own;
+    OwnFolder own;
     PicturedGame game{LittleGame()};
 };
 

@@ -92,7 +92,7 @@ class SavedGames : public GamesOfBothKinds {
     packer::GameBuilder Eventful() const { return EventfulGame(Layers()); }
 
   private:
-    const OwnFolder own;
+    OwnFolder own;
 };
 INSTANTIATE_TEST_SUITE_P(Kinds, SavedGames, testing::Bool(), KindName);
 
