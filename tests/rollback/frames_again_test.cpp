@@ -84,7 +84,8 @@ TEST(FramesAgain, FindEverythingAsItWas) {
          "true"},
         {"the order of variables that were removed", // which shows where their hashes are alike
          {Set(Self("first"), New("Gun")), forNames(256, 1, "variable_struct_set", Self("first")),
-          Set(gun, New("Gun")), forNames(8, 96, "variable_struct_set", gun), Set(Self("order"), names)},
+          Set(gun, New("Gun")), forNames(8, 96, "variable_struct_set", gun),
+          Do(Call("variable_struct_remove", {gun, "ammo"})), Set(Self("order"), names)},
          {Set(result, Equal(names, Self("order"))),
           InFrame(69, {forNames(8, 32, "variable_struct_remove", gun)})},
          "true"},
