@@ -35,7 +35,7 @@ std::string FitToBox(const std::string& text) {
         if (--linesLeft > 0) fitting += line + "\n";
     };
     for (std::string line; std::getline(lines, line);) {
-        while (line.size() > WIDEST) {
+        while (line.size() > WIDEST && linesLeft > 0) { // a text can have megabytes
             size_t end = line.rfind(' ', WIDEST);
             const bool atBlank = end != line.npos && end > 0;
             if (!atBlank) // some languages have none
