@@ -191,10 +191,6 @@ LightConstants CollectLights() {
     return constants;
 }
 
-// Corners are rounded to a 256th of a pixel, so half of that always reaches the right texel. A smooth filter
-// needs none, and would mix a trace of the neighbour in.
-float TexelNudge() { return block.samplers[0][SS_MAG_FILTER] == 1 ? 0 : 1.0f / 512; }
-
 void SendConstants(GpuDevice& device) {
     if (dirty & GROUP_MATRICES) {
         const auto& all = GR_AllMatrices();
@@ -213,7 +209,7 @@ void SendConstants(GpuDevice& device) {
         std::array<float, 4> fog = Colour_ToFloats(block.fogColour);
         Send(device, pixelConstants,
              PixelConstants{block.fog, fog[0], fog[1], fog[2], block.alphaTest,
-                            float(block.alphaReference) / 255, TexelNudge(), 0});
+                            float(block.alphaReference) / 255, RenderState_TexelNudge(), 0});
     }
 }
 
@@ -392,7 +388,12 @@ void RenderState_RestoreBlock() {
 }
 
 bool RenderState_IsLit() { return block.lighting; }
+
+// Corners are rounded to a 256th of a pixel, so half of that always reaches the right texel. A smooth filter
+// needs none, and would mix a trace of the neighbour in.
+float RenderState_TexelNudge() { return block.samplers[0][SS_MAG_FILTER] == 1 ? 0 : 1.0f / 512; }
+
 uint8_t RenderState_ShaderFeatures() {
     return (block.fog ? SHADER_FOG : 0) | (block.alphaTest ? SHADER_ALPHA_TEST : 0) |
-           (TexelNudge() != 0 ? SHADER_TEXEL_NUDGE : 0);
+           (RenderState_TexelNudge() != 0 ? SHADER_TEXEL_NUDGE : 0);
 }

@@ -10,6 +10,7 @@
 #include "graphics/device/device.h"
 #include "graphics/device/device_errors.h"
 #include "graphics/device/render_state.h"
+#include "graphics/drawing/texel_nudge.h"
 #include "graphics/drawing/vertex_drawing.h"
 #include "graphics/shaders/shaders.h"
 #include "graphics/textures/texture_objects.h"
@@ -96,6 +97,9 @@ void Submit(const Batch& done) {
     VertexBufferObject* room = FindRoom(bytes, done.format, done.stride);
     if (!room) return;
     GpuDevice& device = *GR_Device();
+    // Few shapes and pictures in turn leave texture and shader where they are: to change these takes longer.
+    if (!done.onlyShapes || done.shapeArea > MOST_SHARED_AREA)
+        GR_SetTexture(Shader_BaseTextureStage(), done.texture);
     size_t start = room->used;
     void* memory =
         device.MapBuffer(room->buffer, start, bytes, start ? GpuMap::noOverwrite : GpuMap::discard);
@@ -103,16 +107,20 @@ void Submit(const Batch& done) {
         GR_CHECK(device.LastResult(), "GR_D3D_Context->Map");
         return;
     }
-    std::memcpy(memory, scratch.data(), bytes);
+    // Shapes have no texels to keep to.
+    const bool nudged =
+        done.onlyShapes || (done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED &&
+                            TexelNudge_CopyCorners(static_cast<TexturedVertex*>(memory),
+                                                   reinterpret_cast<const TexturedVertex*>(scratch.data()),
+                                                   done.count, done.texture));
+    if (done.onlyShapes || !nudged) std::memcpy(memory, scratch.data(), bytes);
     device.UnmapBuffer(room->buffer);
     room->lastUsedFrame = frameNumber;
     room->used += bytes;
 
-    // Few shapes and pictures in turn leave texture and shader where they are: to change these takes longer.
-    if (!done.onlyShapes || done.shapeArea > MOST_SHARED_AREA)
-        GR_SetTexture(Shader_BaseTextureStage(), done.texture);
     shaderForShapes = done.hasShapes || (shaderForShapes && done.count < FEW_VERTICES);
-    VertexBuilder_Draw(done.kind, done.count, start, done.format, room->buffer, shaderForShapes);
+    VertexBuilder_Draw(done.kind, done.count, start, done.format, room->buffer,
+                       {.hasShapes = shaderForShapes, .nudged = nudged});
     ++GR_FrameCounters.drawCalls;
 }
 

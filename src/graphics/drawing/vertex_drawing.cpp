@@ -72,7 +72,7 @@ constexpr uint32_t LIT_USAGES = TEXTURED_USAGES | UsageBit(USAGE_NORMAL);
 bool IsWhite(const TextureD3D* texture) { return !texture || texture == GR_GetDefaultTexture(); }
 
 // Leaves both as they are for a format that none of them can draw.
-void ChooseBuiltin(uint32_t format, bool hasShapes, GpuProgram& program, GpuInputLayout& layout) {
+void ChooseBuiltin(uint32_t format, VertexTraits traits, GpuProgram& program, GpuInputLayout& layout) {
     VertexFormat* script = VertexFormat_Find(format);
     uint32_t usages = script                      ? script->usageMask
                       : format == FORMAT_COLOUR   ? COLOUR_USAGES
@@ -87,8 +87,8 @@ void ChooseBuiltin(uint32_t format, bool hasShapes, GpuProgram& program, GpuInpu
                                                           : GpuBuiltinShader::unlit;
     if (usages != COLOUR_USAGES && usages != TEXTURED_USAGES && usages != LIT_USAGES) return;
     uint8_t features = RenderState_ShaderFeatures();
-    if (shader == GpuBuiltinShader::colour) features &= uint8_t(~SHADER_TEXEL_NUDGE);
-    if (shader == GpuBuiltinShader::textured && hasShapes) features |= SHADER_SHAPES;
+    if (shader == GpuBuiltinShader::colour || traits.nudged) features &= uint8_t(~SHADER_TEXEL_NUDGE);
+    if (shader == GpuBuiltinShader::textured && traits.hasShapes) features |= SHADER_SHAPES;
     BuiltinProgram& builtin = GetBuiltin(shader, features);
     program = builtin.program;
     layout = builtin.layouts.Get(format, program, SemanticsOf(shader));
@@ -117,7 +117,7 @@ int VertexFormat_GetStride(uint32_t format) {
 }
 
 void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t format, GpuBuffer buffer,
-                        bool hasShapes) {
+                        VertexTraits traits) {
     GpuProgram program = GpuProgram::none;
     GpuInputLayout layout = GpuInputLayout::none;
     bool builtin = !Shader_IsBound();
@@ -125,7 +125,7 @@ void VertexBuilder_Draw(int kind, int vertexCount, size_t offset, uint32_t forma
         if (!Shader_PrepareDraw(format, program, layout)) return; // it failed to compile, which was reported
         StateManager_MarkDirty(GROUP_ALL_CONSTANTS);              // its constants take the places of ours
     } else {
-        ChooseBuiltin(format, hasShapes, program, layout);
+        ChooseBuiltin(format, traits, program, layout);
     }
     if (layout == GpuInputLayout::none) {
         ReportMissingLayout(format);
