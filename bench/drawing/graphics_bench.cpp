@@ -1,10 +1,11 @@
 // What drawing costs the engine itself, against a device that only counts, and what a frame of sprites costs
 // on a real device, beside LÖVE where it is installed.
-#include <SDL.h>
 #include <benchmark/benchmark.h>
 
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
+#include <limits>
 #include <string>
 
 #include "bench_display.h"
@@ -197,8 +198,7 @@ class SceneDrawing {
     std::vector<int> surfaces, systems;
 };
 
-// Of the quickest frame, as a busy machine disturbs the others. Milliseconds, or 0 where LÖVE is not
-// installed.
+// Milliseconds of the processor for its quickest frame, or 0 where LÖVE is not installed.
 double MeasureLove(Scene scene, int count, bool sharp) {
     std::string command = std::string("SDL_VIDEODRIVER=offscreen SCENE=") + SCENE_NAMES[scene] +
                           " COUNT=" + std::to_string(count) + (sharp ? " SHARP=1" : "") +
@@ -211,7 +211,7 @@ double MeasureLove(Scene scene, int count, bool sharp) {
 }
 
 // A frame as games draw it: a scene into an off-screen picture, which is copied to the frame and from there
-// to the window.
+// to the window. A busy machine disturbs the quickest frame least.
 void FrameBesideLove(benchmark::State& state) {
     const auto scene = Scene(state.range(0));
     const auto count = int(state.range(1));
@@ -221,20 +221,20 @@ void FrameBesideLove(benchmark::State& state) {
     GR_SetTextureInterpolation(!sharp);
     SceneDrawing drawing(scene, count);
     TextureD3D* room = TextureD3D_Create(WIDTH, HEIGHT, 0, CREATE_TARGET | CREATE_DEPTH, TEXTURE_RGBA8);
-    uint64_t quickest = UINT64_MAX;
+    std::clock_t quickest = std::numeric_limits<std::clock_t>::max();
     for (auto _ : state) {
-        const uint64_t start = SDL_GetPerformanceCounter();
+        const std::clock_t start = std::clock();
         BeginPicture(room);
         GR_Draw_Clear(0xFF000000);
         drawing.Draw();
         GR_D3D_SetRenderTarget(0, GR_D3D_GetDisplayTarget());
         GR_D3D_CopyToTarget(room, 0, 0);
         End_Frame(true);
-        quickest = std::min(quickest, SDL_GetPerformanceCounter() - start);
+        quickest = std::min(quickest, std::clock() - start);
     }
     TextureD3D_Free(room);
     state.SetLabel(SCENE_NAMES[scene] + std::string(sharp ? ", sharp" : ""));
-    const double own = double(quickest) * 1000 / double(SDL_GetPerformanceFrequency());
+    const double own = double(quickest) * 1000 / CLOCKS_PER_SEC;
     state.counters["own_ms"] = own;
     if (const double love = MeasureLove(scene, count, sharp)) {
         state.counters["love_ms"] = love;

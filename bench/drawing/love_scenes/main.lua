@@ -1,4 +1,5 @@
--- The peer of graphics_bench.cpp: the same things in the same places. Prints the milliseconds of the quickest frame.
+-- The peer of graphics_bench.cpp: the same things in the same places. Prints the
+-- milliseconds that the processor takes for the quickest frame.
 local scene, count, warm_up, frames = os.getenv("SCENE"), tonumber(os.getenv("COUNT")), 3, 50
 local width, height, tile_size, tile_kinds, particle_life = 1280, 720, 16, 16, 100
 local graphics = love.graphics
@@ -90,7 +91,7 @@ function love.run()
   end
 
   return function()
-    local start = love.timer.getTime()
+    local start = os.clock()
     love.event.pump()
     graphics.origin()
     graphics.clear(0, 0, 0)
@@ -102,7 +103,7 @@ function love.run()
     end
     graphics.present()
     drawn = drawn + 1
-    if drawn > warm_up then quickest = math.min(quickest, love.timer.getTime() - start) end
+    if drawn > warm_up then quickest = math.min(quickest, os.clock() - start) end
     if drawn == warm_up + frames then
       print(quickest * 1000)
       return 0

@@ -24,12 +24,19 @@ out vec2 zv_texture;
 #ifdef FOG
 out float zv_fogged;
 #endif
+#ifdef TEXEL_NUDGE
+layout(binding = 0) uniform sampler2D simpleTexture;
+flat out vec2 zv_texel; // its size, divided once for each corner and not for each pixel
+#endif
 in vec3 POSITION0;
 in vec4 COLOR0;
 
 void Place() {
     vec4 position = vec4(POSITION0, 1.0);
     gl_Position = position * zv_worldViewProjection;
+#ifdef TEXEL_NUDGE
+    zv_texel = 1.0 / vec2(textureSize(simpleTexture, 0));
+#endif
 #ifdef FOG
     zv_fogged = zv_fog != 0 ? ((position * zv_worldView).z - zv_fogStart) * zv_fogPerUnit : 0.0;
 #endif
@@ -108,6 +115,9 @@ in vec2 zv_texture;
 #ifdef FOG
 in float zv_fogged;
 #endif
+#ifdef TEXEL_NUDGE
+flat in vec2 zv_texel;
+#endif
 layout(location = 0) out vec4 zv_pixel;
 
 void Finish(vec4 colour) {
@@ -138,8 +148,7 @@ flat in int zv_shape;
 void main() {
     vec2 place = zv_texture;
 #ifdef TEXEL_NUDGE
-    vec2 inwards = sign(dFdx(zv_texture) + dFdy(zv_texture)) / vec2(textureSize(simpleTexture, 0));
-    place += inwards * zv_texelNudge;
+    place += sign(dFdx(zv_texture) + dFdy(zv_texture)) * (zv_texel * zv_texelNudge);
 #endif
     vec4 texel = texture(simpleTexture, place);
 #ifdef SHAPES
