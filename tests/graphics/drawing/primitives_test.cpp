@@ -140,6 +140,19 @@ TEST_F(PictureDrawing, ShapesBetweenPicturesLookAsIfDrawnAlone) {
     EXPECT_EQ(draw(true).pixels, together.pixels);
 }
 
+// A spare triangle without any area once made those vanish that stood upright, where the processor draws.
+TEST_F(PictureDrawing, ARectangleCanBeTurnedByARightAngle) {
+    Matrix turned = IDENTITY_MATRIX;
+    turned[0] = turned[5] = 0;
+    turned[1] = -1;
+    turned[4] = 1;
+    turned[13] = 40;
+    GR_SetMatrix(MATRIX_WORLD, turned);
+    GR_Draw_Rectangle(5, 7, 9, 10, false);
+    const Picture picture = TakePicture();
+    EXPECT_EQ(std::ranges::count(picture.pixels, 0xFFFFFFFF), 5 * 4);
+}
+
 TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
     EXPECT_THROW(GR_Draw_PrimitiveBegin(TRIANGLE_LIST, 500), WZZVLException);
     EXPECT_THROW(GR_Draw_PrimitiveBegin(TRIANGLE_LIST, 0x7FFF12345678), WZZVLException);
