@@ -80,6 +80,7 @@ bool Sprite_Delete(int32_t index) {
     const char* name = Sprite_GetName(index);
     if (Sprite_Find(name) == index) IndexByName.Remove(name);
     Sprites.Delete(index);
+    LostSprites.erase(index); // the game had it again
     return true;
 }
 

@@ -14,6 +14,7 @@
 #include "runner/saves/game_saves.h"
 #include "runner/saves/saved_game.h"
 #include "skeleton/walker.h"
+#include "sprite/sprites.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
 #include "value/collector/collector.h"
@@ -296,6 +297,9 @@ TEST(SavedGame, DrawsNothingForASpriteThatIsNotThereYet) {
     EXPECT_EQ(walker()->sprite_index, added.real);
     Check({{"draw_sprite", {added, 0, 0, 0}, "undefined"},
            {"draw_sprite", {added.real + 1, 0, 0, 0}, "error: Trying to draw non-existing sprite."}});
+    Sprite_GetOrRefill(int32_t(added.real));
+    Call("sprite_delete", {added});
+    Check({{"draw_sprite", {added, 0, 0, 0}, "error: Trying to draw non-existing sprite."}});
 }
 
 TEST(SavedGame, LayersKeepTheirIdsAndNewOnesGetOthers) {
