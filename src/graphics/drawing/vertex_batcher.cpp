@@ -80,9 +80,12 @@ VertexBufferObject* FindRoom(size_t bytes, uint32_t format, int stride) {
 
 int TriangleVertices(int fanCount) { return std::max(3 * (fanCount - 2), 0); }
 
-// Fans cannot share a draw with others, their triangles can.
+// Fans cannot share a draw with others, their triangles can. When a fan ends where it began, the last one has
+// no area, and some software renderers lose its neighbours over that.
 void AddFan() {
     const auto stride = size_t(batch.stride);
+    const uint8_t* last = fan.data() + size_t(batch.fanCount - 1) * stride;
+    if (batch.fanCount > 3 && std::memcmp(fan.data(), last, stride) == 0) --batch.fanCount;
     uint8_t* out = scratch.data() + size_t(batch.count) * stride;
     for (int i = 1; i < batch.fanCount - 1; ++i, out += 3 * stride) {
         std::memcpy(out, fan.data(), stride);

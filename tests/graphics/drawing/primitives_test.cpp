@@ -140,8 +140,8 @@ TEST_F(PictureDrawing, ShapesBetweenPicturesLookAsIfDrawnAlone) {
     EXPECT_EQ(draw(true).pixels, together.pixels);
 }
 
-// A spare triangle without any area once made those vanish that stood upright, where the processor draws.
-TEST_F(PictureDrawing, ARectangleCanBeTurnedByARightAngle) {
+// A spare triangle without any area makes those vanish that stand upright, where the processor draws.
+TEST_F(PictureDrawing, RectanglesCanBeTurnedByARightAngle) {
     Matrix turned = IDENTITY_MATRIX;
     turned[0] = turned[5] = 0;
     turned[1] = -1;
@@ -149,8 +149,13 @@ TEST_F(PictureDrawing, ARectangleCanBeTurnedByARightAngle) {
     turned[13] = 40;
     GR_SetMatrix(MATRIX_WORLD, turned);
     GR_Draw_Rectangle(5, 7, 9, 10, false);
+    VertexBuilder_Flush();
+    GR_Draw_PrimitiveBegin(TRIANGLE_FAN, -1);
+    for (const auto& [x, y] : {std::pair(15, 7), {20, 7}, {20, 11}, {15, 11}, {15, 7}})
+        GR_Draw_Vertex(float(x), float(y));
+    GR_Draw_PrimitiveEnd();
     const Picture picture = TakePicture();
-    EXPECT_EQ(std::ranges::count(picture.pixels, 0xFFFFFFFF), 5 * 4);
+    EXPECT_EQ(std::ranges::count(picture.pixels, 0xFFFFFFFF), 2 * 5 * 4);
 }
 
 TEST_F(RecordedDrawing, ShapesOfGameCodeTakeTexturesThatExist) {
