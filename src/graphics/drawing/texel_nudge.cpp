@@ -14,6 +14,8 @@
 
 namespace {
 
+constexpr size_t MOST_RUNS = 32; // each is a draw, and many take longer than the shader does
+
 struct Step {
     float right, down; // in pixels
 };
@@ -51,25 +53,35 @@ std::optional<float> FindDirection(Step side1, Step side2, float first, float se
 
 } // namespace
 
-bool TexelNudge_CopyCorners(TexturedVertex* out, const TexturedVertex* vertices, int count,
-                            const TextureD3D* texture) {
+std::vector<TexelRun> TexelNudge_Copy(TexturedVertex* out, const TexturedVertex* vertices, int count,
+                                      const TextureD3D* texture) {
+    const auto leaveToShader = [&] {
+        std::copy_n(vertices, count, out);
+        return std::vector<TexelRun>{{count, false}};
+    };
     const float nudge = RenderState_TexelNudge();
-    if (nudge == 0 || !GR_Device()->Capabilities().software || Shader_IsBound()) return false;
+    if (nudge == 0 || !GR_Device()->Capabilities().software || Shader_IsBound()) return leaveToShader();
     const std::optional<FlatView> view = FindFlatView();
-    if (!view || !texture || !texture->gpu || count % 3 != 0) return false;
+    if (!view || !texture || !texture->gpu || count % 3 != 0) return leaveToShader();
     const float nudgeU = nudge / float(texture->gpu->description.width),
                 nudgeV = nudge / float(texture->gpu->description.height);
+    std::vector<TexelRun> runs;
     for (const TexturedVertex* corner = vertices; corner != vertices + count; corner += 3) {
         const Step side1 = view->Between(corner[0], corner[1]), side2 = view->Between(corner[0], corner[2]);
         const auto u = FindDirection(side1, side2, corner[1].u - corner[0].u, corner[2].u - corner[0].u);
         const auto v = FindDirection(side1, side2, corner[1].v - corner[0].v, corner[2].v - corner[0].v);
-        if (!u || !v) return false;
+        const bool isClear = u && v;
+        if (runs.empty() || runs.back().isNudged != isClear) {
+            if (runs.size() == MOST_RUNS) return leaveToShader();
+            runs.push_back({0, isClear});
+        }
+        runs.back().count += 3;
+        TexturedVertex* copy = std::copy_n(corner, 3, out + (corner - vertices)) - 3;
+        if (!isClear) continue;
         for (int i = 0; i < 3; ++i) {
-            *out = corner[i];
-            out->u += *u * nudgeU;
-            out->v += *v * nudgeV;
-            ++out;
+            copy[i].u += *u * nudgeU;
+            copy[i].v += *v * nudgeV;
         }
     }
-    return true;
+    return runs;
 }

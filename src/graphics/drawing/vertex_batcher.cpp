@@ -110,19 +110,24 @@ void Submit(const Batch& done) {
         GR_CHECK(device.LastResult(), "GR_D3D_Context->Map");
         return;
     }
-    const bool isNudged = !done.onlyShapes && done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED &&
-                          TexelNudge_CopyCorners(static_cast<TexturedVertex*>(memory),
-                                                 reinterpret_cast<const TexturedVertex*>(scratch.data()),
-                                                 done.count, done.texture);
-    if (!isNudged) std::memcpy(memory, scratch.data(), bytes);
+    std::vector<TexelRun> runs = {{done.count, done.onlyShapes}};
+    if (done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED && !done.onlyShapes)
+        runs = TexelNudge_Copy(static_cast<TexturedVertex*>(memory),
+                               reinterpret_cast<const TexturedVertex*>(scratch.data()), done.count,
+                               done.texture);
+    else
+        std::memcpy(memory, scratch.data(), bytes);
     device.UnmapBuffer(room->buffer);
     room->lastUsedFrame = frameNumber;
     room->used += bytes;
 
     shaderForShapes = done.hasShapes || (shaderForShapes && done.count < FEW_VERTICES);
-    VertexBuilder_Draw(done.kind, done.count, start, done.format, room->buffer,
-                       {.hasShapes = shaderForShapes, .needsNoNudge = isNudged || done.onlyShapes});
-    ++GR_FrameCounters.drawCalls;
+    for (const TexelRun& run : runs) {
+        VertexBuilder_Draw(done.kind, run.count, start, done.format, room->buffer,
+                           {.hasShapes = shaderForShapes, .needsNoNudge = run.isNudged});
+        start += size_t(run.count) * size_t(done.stride);
+        ++GR_FrameCounters.drawCalls;
+    }
 }
 
 // Closes what is open and begins a batch for vertices of another kind, or for more than it could hold.

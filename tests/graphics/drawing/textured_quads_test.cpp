@@ -171,25 +171,27 @@ TEST_F(LargePictureDrawing, EachTexelShowsOnceWhereverThePictureStands) {
 }
 
 // Pictures between whole pixels are kept to their own texels by their corners where the processor draws, and
-// by the shader as soon as one in the batch is turned by 45 degrees.
-TEST_F(LargePictureDrawing, ATurnedNeighbourChangesNoTexel) {
+// by the shader in a view with perspective.
+TEST_F(LargePictureDrawing, ATraceOfPerspectiveChangesNoTexel) {
     packer::Picture page(64, 64);
     for (uint32_t at = 0; at < page.pixels.size(); ++at)
         page.pixels[at] = 0xFF000000 | at * 2654435761u >> 8;
     const int texture = MakeTexture(page);
-    const auto draw = [&](float viewAngle, bool withNeighbour) {
+    const auto draw = [&](float viewAngle, float perspective) {
         GR_Set2DView(0, 0, WIDTH, HEIGHT, viewAngle);
         GR_Draw_Clear(0xFF000000);
-        if (withNeighbour) GR_Texture_DrawExt(texture, 0, 0, -500, -500, 1, 1, 0.7853982f, WHITE, 1);
+        Matrix projection = GR_GetMatrix(MATRIX_PROJECTION);
+        projection[3] = perspective;
+        GR_SetMatrix(MATRIX_PROJECTION, projection);
         for (int i = 0; i < 96; ++i) {
-            const float scale = float(1 + i % 3), angle = i % 4 ? 0 : float(i / 4) * 1.5707964f;
+            const float scale = float(1 + i % 3), angle = i % 4 ? 0 : float(i / 4) * 0.7853982f;
             GR_Texture_DrawPart(texture, 7, 9, 10, 10, float(i % 12 * 50) + 30.5f, float(i / 12 * 50) + 40.5f,
                                 i % 5 ? scale : -scale, i % 7 ? scale : -scale, angle, WHITE, 1);
         }
         return TakePicture();
     };
     for (float viewAngle : {0.0f, 90.0f, 180.0f, 20.0f})
-        EXPECT_TRUE(draw(viewAngle, false).pixels == draw(viewAngle, true).pixels) << viewAngle;
+        EXPECT_TRUE(draw(viewAngle, 0).pixels == draw(viewAngle, 1e-30f).pixels) << viewAngle;
 }
 
 TEST_F(LargePictureDrawing, TheAlphaTestDropsWhatEqualsTheReference) {
