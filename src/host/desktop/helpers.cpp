@@ -28,7 +28,7 @@ void EndWithStarter() {
     if (getppid() != Starter) _exit(CLOSED); // it ended before that
 }
 
-// What every user of the machine may not read in the list of processes.
+// What other users of the machine must not read in its list of processes.
 std::string ReadInput() {
     std::string text;
     char block[4096];
