@@ -11,10 +11,20 @@
 #include "data/buffers/byte_buffer.h"
 #include "value/scoped_value.h"
 
+// What saves hold beyond the first ones. Each save names its layout, and older ones stay readable: whoever
+// adds a field gives it the newest layout, or the next one once games with that are out.
+enum class SaveLayout : int32_t {
+    first,
+    arranged, // the order of things and their numbers, which instances know each other, how a room was
+              // beginning
+    resumed,  // what a game that goes on in another run or after an update needs
+    newest = resumed,
+};
+
 class SaveWriter {
   public:
     template<class... Field> void operator()(const Field&... fields) { (Write(fields), ...); }
-    template<class... Field> void Added(const Field&... fields) { (Write(fields), ...); }
+    template<class... Field> void Added(SaveLayout, const Field&... fields) { (Write(fields), ...); }
     void Count(size_t count) { Write(static_cast<int32_t>(count)); }
     void Whole(float number);           // without its fraction
     void Name(const std::string& text); // an empty one stands for none
@@ -50,11 +60,12 @@ class SaveReader : public ByteReader {
     explicit SaveReader(const ByteReader& bytes) : ByteReader(bytes) {}
 
     template<class... Field> void operator()(Field&... fields) { (Read(fields), ...); }
-    // Fields that the first saves did not have: those leave them as they are.
-    template<class... Field> void Added(Field&... fields) {
-        if (hasAdditions) (Read(fields), ...);
+    // Fields that older saves do not have: those leave them as they are.
+    template<class... Field> void Added(SaveLayout since, Field&... fields) {
+        if (Has(since)) (Read(fields), ...);
     }
-    bool hasAdditions = false;
+    bool Has(SaveLayout since) const { return layout >= since; }
+    SaveLayout layout = SaveLayout::first;
     void Whole(float& number) { number = static_cast<float>(ReadInt32()); }
     void Name(std::string& text);
     // Nothing holds its arrays yet: it must find its place before the collector runs again. Objects in it

@@ -126,7 +126,8 @@ int32_t NextToHear(const RoomBeginning& beginning) {
 }
 
 void WriteBeginning(const RoomBeginning& beginning, SaveWriter& writer) {
-    writer.Added(beginning.stage, beginning.startsGame, beginning.step, NextToHear(beginning));
+    writer.Added(SaveLayout::arranged, beginning.stage, beginning.startsGame, beginning.step,
+                 NextToHear(beginning));
     const std::span left = std::span(beginning.created).subspan(beginning.position);
     writer.Count(left.size());
     for (int32_t id : left)
@@ -134,7 +135,7 @@ void WriteBeginning(const RoomBeginning& beginning, SaveWriter& writer) {
 }
 
 void ReadBeginning(SaveReader& reader, RoomBeginning& beginning) {
-    if (!reader.hasAdditions) return;
+    if (!reader.Has(SaveLayout::arranged)) return;
     reader(beginning.stage, beginning.startsGame, beginning.step, beginning.next);
     if (beginning.step < 0) reader.Fail("a creation has no such step");
     beginning.created.resize(reader.ReadCount(NUMBER));

@@ -51,7 +51,7 @@ template<class Stream> void StreamElement(Stream& stream, LayerTileElement& tile
 
 // What the entry leaves out.
 template<class Stream> void StreamArrangement(Stream& stream, LayerElement& element) {
-    stream.Added(element.id);
+    stream.Added(SaveLayout::arranged, element.id);
     if (auto* holder = Element_As<LayerInstanceElement>(&element)) {
         stream(holder->instanceID);
     } else if (auto* sprite = Element_As<LayerSpriteElement>(&element)) {
@@ -151,7 +151,7 @@ void Layer_ReadArrangement(CRoom& room, SavedLayer& saved, SaveReader& reader) {
     for (int32_t left = reader.ReadCount(NUMBER); left > 0; --left) {
         std::unique_ptr<LayerElement> element = TakeNext(saved, reader);
         StreamArrangement(reader, *element);
-        if (!reader.hasAdditions) element->id = Layer_TakeElementID();
+        if (!reader.Has(SaveLayout::arranged)) element->id = Layer_TakeElementID();
         if (element->id < 0 || element->id > HIGHEST_SAVED_ID || Layer_FindElement(&room, element->id))
             reader.Fail("no element can have this number");
         Layer_InsertElement(room, *saved.layer, std::move(element), true);

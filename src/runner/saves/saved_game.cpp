@@ -25,12 +25,15 @@ void ReadVersion(SaveReader& reader) {
     if (reader.ReadInt32() != SAVE_VERSION) reader.Fail("it is of another version");
 }
 
-// Where the number of names stands in the first saves.
-constexpr int32_t WITH_ADDITIONS = -1;
+// The layout stands as a negative number where the first saves have the number of names.
+void WriteLayout(SaveWriter& writer) { writer(-int32_t(SaveLayout::newest)); }
 
 void ReadLayout(SaveReader& reader) {
-    reader.hasAdditions = reader.At(reader.Position()).ReadInt32() == WITH_ADDITIONS;
-    if (reader.hasAdditions) reader.Skip(NUMBER);
+    const int32_t mark = reader.At(reader.Position()).ReadInt32();
+    if (mark >= 0) return;
+    if (mark < -int32_t(SaveLayout::newest)) reader.Fail("a newer version of the engine wrote it");
+    reader.layout = SaveLayout(-mark);
+    reader.Skip(NUMBER);
 }
 
 // --- the header --------------------------------------------------------------------------------------------
@@ -114,13 +117,13 @@ void GameSave_ReadRooms(SaveReader& reader, const SavedHeader& header, SavedRoom
 }
 
 void WriteArrangement(SaveWriter& writer) {
-    writer.Added(Layer_LastID(), Layer_LastElementID());
+    writer.Added(SaveLayout::arranged, Layer_LastID(), Layer_LastElementID());
     for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
         if (room) Room_WriteArrangement(*room, writer);
 }
 
 void ReadArrangement(SaveReader& reader, SavedRooms& saved) {
-    reader.Added(saved.lastLayerID, saved.lastElementID);
+    reader.Added(SaveLayout::arranged, saved.lastLayerID, saved.lastElementID);
     if (std::max(saved.lastLayerID, saved.lastElementID) > HIGHEST_SAVED_ID) reader.Fail("no ids are left");
     for (SavedRoom& room : saved.rooms)
         Room_ReadArrangement(room, reader);
@@ -214,7 +217,7 @@ void GameSave_Write(SaveWriter& writer) {
     Cameras.Serialize(writer);
     WriteRooms(writer);
     VirtualKeys_Save(writer);
-    writer(WITH_ADDITIONS);
+    WriteLayout(writer);
     GameSave_WriteNames(writer);
     WriteArrangement(writer);
     SavedReferences::Write(writer);

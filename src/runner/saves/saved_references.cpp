@@ -13,7 +13,7 @@ void SavedReferences::Write(SaveWriter& writer) {
 }
 
 void SavedReferences::Read(SaveReader& reader) {
-    if (!reader.hasAdditions) return;
+    if (!reader.Has(SaveLayout::arranged)) return;
     ids.resize(reader.ReadCount(sizeof(int32_t)));
     if (std::ssize(ids) != reader.ObjectCount()) reader.Fail("not every object is accounted for");
     for (int32_t& id : ids)
