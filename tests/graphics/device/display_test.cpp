@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/game_format.h"
 #include "core/time/timing.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
@@ -20,7 +21,7 @@ class DisplayTest : public testing::Test {
     void SetUp() override {
         auto device = std::make_unique<GpuRecorder>();
         recorder = device.get();
-        Graphics_Start(std::move(device), window.window, 320, 200, DISPLAY_VSYNC);
+        Graphics_Start(std::move(device), window.window, 320, 200, HEADER_VSYNC);
         recorder->ClearRecord();
     }
     void TearDown() override {
