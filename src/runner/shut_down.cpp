@@ -7,6 +7,7 @@
 #include "debug/debugger.h"
 #include "debug/profiler.h"
 #include "files/formats/high_scores.h"
+#include "files/game_folders.h"
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
