@@ -1,10 +1,12 @@
 #include "files/game_folders.h"
 
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "files/disk_paths.h"
 #include "host/os/folders.h"
 
 std::string Run_GameFilePath;
+const StartValue PathAtStart(Run_GameFilePath);
 
 std::string Runner_GetProgramDirectory() { return Path_GetDirectory(Run_GameFilePath, true); }
 

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "core/byte_reader.h"
+#include "core/start_value.h"
 #include "host/os/libraries.h"
 #include "object/instances/engine_instances.h"
 #include "object/record_allowance.h"
@@ -17,6 +18,7 @@
 #include "value/scoped_value.h"
 
 IniFile ExtensionOptions;
+const StartValue OptionsAtStart(ExtensionOptions);
 
 namespace {
 
