@@ -1,7 +1,6 @@
 #include "builtins/arrays.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "value/comparison.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"
+#include "value/sorting.h"
 
 namespace {
 
@@ -25,9 +25,8 @@ bool AllAre(const Elements& elements, ValueKind kind) {
 // the library's faster sort will do. Within the tolerance of comparisons any order is right, the exact one
 // too.
 void SortReals(Elements& elements) {
-    const auto numbersEnd = std::partition(elements.begin(), elements.end(),
-                                           [](const RValue& element) { return !std::isnan(element.real); });
-    std::sort(elements.begin(), numbersEnd, [](const RValue& a, const RValue& b) { return a.real < b.real; });
+    std::sort(elements.begin(), elements.end(),
+              [](const RValue& a, const RValue& b) { return a.real < b.real; });
 }
 
 // Two texts mostly differ in the first bytes after what all of them begin with. As a number, which stands
@@ -64,10 +63,23 @@ void SortTexts(Elements& elements) {
                    [](const TextKey& key) { return key.element; });
 }
 
+// Functions mostly subtract: the difference may be small, or larger than 32 bits.
+bool IsPositive(const RValue& answer) {
+    switch (RValue_GetKind(answer)) {
+    case VALUE_REAL:
+        return answer.real > 0;
+    case VALUE_INT64:
+        return answer.int64 > 0;
+    default:
+        return RValue_ToInt32(answer) > 0;
+    }
+}
+
 } // namespace
 
 void Array_Sort(RefDynamicArrayOfRValue& array, bool ascending) {
     Elements elements(array.items, array.items + array.length);
+    const Elements incomparable = Sort_TakeIncomparable(elements);
     if (AllAre(elements, VALUE_REAL)) {
         SortReals(elements);
     } else if (AllAre(elements, VALUE_STRING)) {
@@ -79,7 +91,7 @@ void Array_Sort(RefDynamicArrayOfRValue& array, bool ascending) {
         });
     }
     if (!ascending) std::reverse(elements.begin(), elements.end());
-    std::copy(elements.begin(), elements.end(), array.items);
+    std::ranges::copy(incomparable, std::ranges::copy(elements, array.items).out);
 }
 
 void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& functionOrId, WZObjectBase* self,
@@ -100,7 +112,7 @@ void Array_SortBy(RefDynamicArrayOfRValue& array, const RValue& functionOrId, WZ
             RValue* arguments[] = {&first, &second};
             Script_CallMethod(self, other, answer, 2, function, arguments);
         }
-        return RValue_ToInt32(answer) > 0;
+        return IsPositive(answer);
     });
 
     const int count = static_cast<int>(elements.size());

@@ -27,8 +27,13 @@ std::string Path_GetDirectory(std::string_view path, bool withSeparator) {
     return std::string(path.substr(0, separator + withSeparator));
 }
 
+size_t Path_FindExtension(std::string_view path) {
+    const size_t place = path.find_last_of("./\\");
+    return place != path.npos && path[place] == '.' ? place : path.npos;
+}
+
 std::string Path_GetExtension(std::string_view path) {
-    const size_t dot = path.rfind('.');
+    const size_t dot = Path_FindExtension(path);
     return dot == path.npos ? "" : std::string(path.substr(dot));
 }
 

@@ -8,7 +8,8 @@
 // --- parts ---
 std::string Path_GetFileName(std::string_view path);                      // after the last separator
 std::string Path_GetDirectory(std::string_view path, bool withSeparator); // before it
-std::string Path_GetExtension(std::string_view path); // from the last "." of the whole path on
+size_t Path_FindExtension(std::string_view path);     // its dot, or npos: those of folders do not count
+std::string Path_GetExtension(std::string_view path); // with its dot
 std::string Path_GetDrive(std::string_view path);     // "C:", of a path from another system
 
 // --- the disk ---

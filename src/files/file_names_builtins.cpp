@@ -35,7 +35,7 @@ std::string Folder(const GivenPath& path) { return FolderOf(path, false); }
 
 // The last dot counts, even that of a folder.
 std::string ChangeExtension(Text path, Text extension) {
-    const size_t dot = path.rfind('.');
+    const size_t dot = Path_FindExtension(path);
     std::string name(path.substr(0, dot));
     if (dot == path.npos && !extension.empty() && extension[0] != '.') name += '.';
     return name.append(extension);

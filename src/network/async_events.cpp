@@ -11,6 +11,7 @@
 
 Mutex& HttpMutex = *new Mutex("HttpMutex");
 int32_t AsyncLoadMap = -1;
+uint32_t AsyncEventsPosted = 0, AsyncEventsOver = 0;
 std::atomic<int32_t> NextRequestId = 0;
 
 // --- the list ---
@@ -35,10 +36,18 @@ void Unlink(HTTP_REQ_CONTEXT& entry) {
     entry.next = entry.previous = nullptr;
 }
 
-// Unlike DsMap_Destroy never an error, as destructors need it.
+int ForEvent(int index) {
+    ScopedLock lock(DsMutex);
+    if (CDS_Map* map = DsMaps.Get(index)) map->belongsToEvent = true;
+    return index;
+}
+
+// Leaves alone what game code has made in its place. Unlike DsMap_Destroy never an error, as destructors need
+// it.
 void DestroyMap(int index) {
     ScopedLock lock(DsMutex);
-    DsMaps.Take(index);
+    const CDS_Map* map = DsMaps.Get(index);
+    if (map && map->belongsToEvent) DsMaps.Take(index);
 }
 
 OwnedBlock<uint8_t[]> NewData(int size) {
@@ -52,18 +61,20 @@ OwnedBlock<uint8_t[]> NewData(int size) {
 HTTP_REQ_CONTEXT::HTTP_REQ_CONTEXT(const char* url, int dataSize, CompleteRoutine complete, Routine cleanUp,
                                    void* userData, bool atEnd)
     : url(String_Duplicate(url)), complete(complete), cleanUp(cleanUp), userData(userData),
-      id(NextRequestId++), headerMap(DsMap_Create()), data(NewData(dataSize)) {
+      isReadyEvent(atEnd), id(NextRequestId++), headerMap(ForEvent(DsMap_Create())), data(NewData(dataSize)) {
     capacity = data ? dataSize : 0;
     ScopedLock lock(HttpMutex);
     previous = atEnd ? Tail : nullptr;
     next = atEnd ? nullptr : Head;
     LinkFromBefore(*this) = this;
     LinkFromBehind(*this) = this;
+    AsyncEventsPosted += isReadyEvent;
 }
 
 HTTP_REQ_CONTEXT::~HTTP_REQ_CONTEXT() {
     ScopedLock lock(HttpMutex);
     Unlink(*this);
+    AsyncEventsOver += isReadyEvent;
     DestroyMap(headerMap);
 }
 
@@ -74,7 +85,7 @@ namespace {
 class ReadyEvent final : public HTTP_REQ_CONTEXT {
   public:
     ReadyEvent(int map, int buffer, int kind)
-        : HTTP_REQ_CONTEXT(nullptr, 0, Complete, nullptr, nullptr, true), map(map), buffer(buffer),
+        : HTTP_REQ_CONTEXT(nullptr, 0, Complete, nullptr, nullptr, true), map(ForEvent(map)), buffer(buffer),
           kind(kind) {
         status = REQUEST_FINISHED; // from here on the main thread may delete it
     }
@@ -113,13 +124,9 @@ namespace {
 // Runs one event with its map, if there is one, and destroys the map whatever happens.
 void RunEvent(int kind, int32_t map) {
     struct LoadedMap {
-        explicit LoadedMap(int32_t index) {
-            AsyncLoadMap = index;
-            if (CDS_Map* map = DsMaps.Get(index)) map->belongsToEvent = true;
-        }
+        explicit LoadedMap(int32_t index) { AsyncLoadMap = ForEvent(index); }
         ~LoadedMap() {
-            CDS_Map* map = DsMaps.Get(AsyncLoadMap);
-            if (map && map->belongsToEvent) DsMaps.Take(AsyncLoadMap);
+            DestroyMap(AsyncLoadMap);
             AsyncLoadMap = -1;
         }
     } loaded(map);

@@ -41,6 +41,9 @@ void AsyncEvent_PostWithBuffer(int map, int buffer, int kind);
 // After an event that has brought a buffer. Leaves alone what game code has made in its place.
 void AsyncEvent_FreeBuffer(int index);
 
+// How many were ready so far, and how many of those, in the same order, are over.
+extern uint32_t AsyncEventsPosted, AsyncEventsOver;
+
 // The frame's stage: runs the events of all finished entries.
 void AsyncEvent_Process();
 // When the game ends: no event comes any more. After the threads that work on requests, before the maps.
@@ -80,8 +83,9 @@ class HTTP_REQ_CONTEXT : public EngineObject {
     const Routine cleanUp;       // after the event, before the entry is deleted
     Routine eachFrame = nullptr; // for owners who have to look after the request
     void* const userData;
+    const bool isReadyEvent; // at the list's end
     const int32_t id;        // what game code knows the request by
-    const int32_t headerMap; // for the headers of an answer
+    const int32_t headerMap; // for the headers of an answer; belongs to the event
 
     // The thread that works on the request writes these, and owns the data until the request is finished.
     std::atomic<int32_t> status = REQUEST_STARTED;

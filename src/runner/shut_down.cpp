@@ -93,6 +93,7 @@ constexpr void (*ENDS[])() = {
     Runner_FreeGameData,
     GR_Shutdown,
     Runner_DestroyWindow,
+    [] { Http_StopAll(); }, // nobody has to look at a window that does nothing
     AsyncEvent_FreeAll,
     Buffer_FreeAll,
     // clang-format on
@@ -118,7 +119,7 @@ void Runner_Shutdown() {
         Video_Shutdown();
         Debug_Shutdown();
         Profiler::Free();
-        Http_StopAll();
+        Http_StopDownloads();
         FreeAllSockets();
         for (void (*end)() : ENDS)
             end();

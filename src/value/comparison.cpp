@@ -10,6 +10,7 @@
 #include "core/start_value.h"
 #include "value/conversions.h"
 #include "value/ref_array.h"
+#include "value/sorting.h"
 #include "value/text/text_parsing.h"
 #include "value/upcalls.h"
 
@@ -54,11 +55,11 @@ int CompareNumbers(const RValue& left, const RValue& right, double epsilon) {
     auto asReal = [](const RValue& value) {
         return RValue_GetKind(value) == VALUE_REAL ? value.real : static_cast<double>(ToInteger(value));
     };
-    // Games rely on it: against an int32, a real only counts with single precision.
-    if (kinds & Bit(VALUE_INT32)) {
-        return OrderWithin(static_cast<float>(asReal(left)), static_cast<float>(asReal(right)), epsilon);
-    }
-    return OrderWithin(asReal(left), asReal(right), epsilon);
+    const double leftReal = asReal(left), rightReal = asReal(right);
+    // Games rely on it: against an int32, a fraction only counts with single precision.
+    if (kinds & Bit(VALUE_INT32) && std::abs(leftReal - rightReal) < 1)
+        return OrderWithin(static_cast<float>(leftReal), static_cast<float>(rightReal), epsilon);
+    return OrderWithin(leftReal, rightReal, epsilon);
 }
 
 // `flipped`: the text stands on the left. There is no tolerance here.
@@ -128,6 +129,19 @@ int RValue_Compare(const RValue& left, const RValue& right, double epsilon, bool
     if (eitherIs(VALUE_UNDEFINED, NUMBERS_AND_OBJECTS)) return NOT_COMPARABLE;
     if (leftKind == VALUE_UNDEFINED && rightKind == VALUE_UNDEFINED) return 0;
     return leftKind == VALUE_REAL ? -1 : 1;
+}
+
+bool RValue_IsComparableWithNumbers(const RValue& value) {
+    bool failed = false;
+    switch (RValue_GetKind(value)) {
+    case VALUE_REAL:
+        return !std::isnan(value.real);
+    case VALUE_STRING:
+        Str_ToReal(RValue_GetText(value), false, failed);
+        return !failed;
+    default:
+        return RValue_IsNumeric(value);
+    }
 }
 
 namespace {

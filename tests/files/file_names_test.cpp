@@ -34,7 +34,7 @@ TEST_F(FileNames, FallIntoParts) {
         std::string path, name, folder, folderWithSeparator, extension, drive;
     } cases[] = {
         {"C:\\games/saga\\level.tar.gz", "level.tar.gz", "C:\\games/saga", "C:\\games/saga\\", ".gz", "C:"},
-        {"a.b\\c", "c", "a.b", "a.b\\", ".b\\c", ""},
+        {"a.b\\c", "c", "a.b", "a.b\\", "", ""},
         {"/x", "x", "", "/", "", ""},
         {"nowhere", "nowhere", "", "", "", ""},
         {"level.txt", "level.txt", root + "/game", root + "/game/", ".txt", ""},
@@ -53,7 +53,7 @@ TEST_F(FileNames, FallIntoParts) {
                                                       ScopedValue(path), ScopedValue(extension))));
     };
     EXPECT_EQ(change("a.b\\c", ".txt") + change("data", "txt") + change("data", "") + change("d.x", ""),
-              "a.txtdata.txtdatad");
+              "a.b\\c.txtdata.txtdatad");
     EXPECT_EQ(ErrorOf(FileName_Builtins(), "filename_path"), "null string passed to "); // no function runs
     EXPECT_EQ(Name("environment_get_variable", "XDG_DATA_HOME"), root + "/home");
 }

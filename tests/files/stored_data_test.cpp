@@ -104,15 +104,20 @@ TEST_F(StoredData, ArchivesWriteTheirSoundEntriesAndNothingOutsideTheTarget) {
                               {"garbled", "x", 1, 0},
                               {"twin", "first"},
                               {"TWIN", "second"}}));
+    Put("game/sound.zip", Zip({{"folder/", ""}, {"empty", ""}, {"../save", "x"}, {"twin", "first"}}));
     Put("home/Saga/save", "progress");
     const auto outside = Outside();
-    Check({{"zip_unzip", {"pack.zip", "out"}, "12"}, {"zip_unzip", {"pack.zip", "../outside"}, "12"}});
+    Check({{"zip_unzip", {"pack.zip", "out"}, "0"},
+           {"zip_unzip", {"pack.zip", "../outside"}, "12"},
+           {"zip_unzip", {"sound.zip", "sound"}, "4"}});
     std::map<std::string, std::string> written;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(root + "/home/Saga"))
         if (const std::string name = entry.path().lexically_relative(root); entry.is_regular_file())
             written[name.substr(strlen("home/Saga/"))] = Get(name);
-    EXPECT_EQ(written, (std::map<std::string, std::string>{
-                           {"out/folder/file", "content"}, {"out/twin", "second"}, {"save", "progress"}}));
+    EXPECT_EQ(written, (std::map<std::string, std::string>{{"out/folder/file", "content"},
+                                                           {"out/twin", "second"},
+                                                           {"save", "progress"},
+                                                           {"sound/twin", "first"}}));
     EXPECT_EQ(Outside(), outside);
     EXPECT_THAT(ConsoleOf([] {
                     Check({{"zip_unzip", {"level.txt", "out"}, "0"}});

@@ -107,6 +107,22 @@ TEST_F(AsyncEvents, GameCodeMayDestroyWhatTheEventBrought) {
     AsyncEvent_PostWithBuffer(DsMap_Create(), buffer, ASYNC_NETWORKING);
     NextFrame();
     EXPECT_EQ(Buffer_Get(buffer), nullptr);
+
+    // The map of an answer's headers belongs to the event as well.
+    const auto complete = [](HTTP_REQ_CONTEXT* request, void*, int32_t& map) -> int {
+        map = DsMap_CreateWithValues({{"response_headers", request->headerMap}});
+        return ASYNC_HTTP;
+    };
+    auto* request = new HTTP_REQ_CONTEXT("", 0, complete, nullptr, nullptr);
+    const int headers = request->headerMap;
+    request->status = REQUEST_FINISHED;
+    OnEvent = [&] {
+        DsMap_Destroy(headers);
+        EXPECT_EQ(DsMap_Create(), headers);
+    };
+    NextFrame();
+    EXPECT_NE(DsMap_Get(headers), nullptr);
+    DsMap_Destroy(headers);
 }
 
 TEST_F(AsyncEvents, AnErrorInGameCodeLeavesNothingBehind) {

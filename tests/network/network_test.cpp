@@ -95,6 +95,7 @@ NetworkTest::NetworkTest() {
 }
 
 NetworkTest::~NetworkTest() {
+    Http_StopDownloads();
     Http_StopAll();
     FreeAllSockets();
     Socket_AwaitLeaving();

@@ -46,10 +46,11 @@ TEST_F(QueuedSaves, AGroupHasOneEventAndIsThereAfterANewStart) {
         Check({{"buffer_async_group_begin", {"slot"}, "undefined"},
                {"buffer_save_async", {0, "a", 0, 99}, "-1"},
                {"buffer_save_async", {0, "b", -1, 3}, "-1"},
+               {"buffer_save_async", {0, "all", 1, -1}, "-1"},
                {"buffer_delete", {0}, "undefined"}});
         EXPECT_GE(Call("buffer_async_group_end").real, 0);
         EXPECT_EQ(game.FrameNotes(2), "1");
-        EXPECT_EQ(Get("home/Saga/slot/a"), "hero");
+        EXPECT_EQ(Get("home/Saga/slot/a") + Get("home/Saga/slot/all"), "heroero");
     }
     Put("home/Saga/b", "not of the group");
     Put("home/Saga/c", "bare");

@@ -28,6 +28,7 @@ class FakeNetwork {
 
     int delay = 0, jitter = 0; // milliseconds; datagrams overtake each other by the jitter
     int lossPercent = 0;
+    std::minstd_rand chance;
     std::vector<Datagram>* recording = nullptr;
 
     std::unique_ptr<UdpBackend> Socket(int machine) {
@@ -61,7 +62,6 @@ class FakeNetwork {
     };
 
     HostFakeClock clock;
-    std::minstd_rand chance;
     std::map<HostAddress, std::multimap<int64_t, Datagram>> waiting;
 };
 

@@ -11,8 +11,10 @@
 #include "script/errors.h"
 #include "value/arguments.h"
 #include "value/comparison.h"
+#include "value/conversions.h"
 #include "value/random.h"
 #include "value/scoped_value.h"
+#include "value/sorting.h"
 
 namespace {
 
@@ -202,17 +204,17 @@ const RValue* CDS_Grid::Extreme(const DsGridArea& area, int direction) const {
 const RValue* CDS_Grid::Max(const DsGridArea& area) const { return Extreme(area, 1); }
 const RValue* CDS_Grid::Min(const DsGridArea& area) const { return Extreme(area, -1); }
 
-CDS_Grid::Reals CDS_Grid::CountReals(const DsGridArea& area) const {
-    Reals reals;
+CDS_Grid::Numbers CDS_Grid::CountNumbers(const DsGridArea& area) const {
+    Numbers numbers;
     Walk(area, [&](const RValue& cell) {
-        if (cell.kind == VALUE_REAL) reals = {reals.sum + cell.real, reals.count + 1};
+        if (RValue_IsNumeric(cell)) numbers = {numbers.sum + RValue_ToReal(cell), numbers.count + 1};
         return true;
     });
-    return reals;
+    return numbers;
 }
 
 double CDS_Grid::Sum(const DsGridArea& area) const {
-    if (area.isDisk) return CountReals(area).sum;
+    if (area.isDisk) return CountNumbers(area).sum;
     double sum = 0;
     const auto convert = [](RValue cell) {
         return Arg_GetReal(&cell, 0);
@@ -225,8 +227,8 @@ double CDS_Grid::Sum(const DsGridArea& area) const {
 }
 
 double CDS_Grid::Mean(const DsGridArea& area) const {
-    const Reals reals = CountReals(area);
-    return reals.count > 0 ? reals.sum / reals.count : 0;
+    const Numbers numbers = CountNumbers(area);
+    return numbers.count > 0 ? numbers.sum / numbers.count : 0;
 }
 
 std::optional<CDS_Grid::Position> CDS_Grid::Find(const DsGridArea& area, const RValue& value) const {
@@ -246,11 +248,14 @@ void CDS_Grid::Sort(int column, int direction) {
     if (!Contains(column, 0)) return;
     std::vector<int> order(height);
     std::iota(order.begin(), order.end(), 0);
+    const std::vector<int> incomparable =
+        Sort_TakeIncomparable(order, [&](int row) -> const RValue& { return At(column, row); });
     // Unlike std::sort it stands values that cannot be compared, or only in a circle.
     std::stable_sort(order.begin(), order.end(), [&](int upper, int lower) {
         if (direction < 0) std::swap(upper, lower);
         return DS_IsLess(At(column, upper), At(column, lower));
     });
+    order.insert(order.end(), incomparable.begin(), incomparable.end());
     const std::vector<RValue> unsorted(cells.begin(), cells.end());
     for (int y = 0; y < height; ++y)
         std::copy_n(&unsorted[size_t(order[y]) * width], width, &At(0, y));

@@ -71,7 +71,7 @@ class CDS_Grid final : public DsStructure {
 
   private:
     class InUse;
-    struct Reals {
+    struct Numbers {
         double sum = 0;
         int count = 0;
     };
@@ -83,7 +83,7 @@ class CDS_Grid final : public DsStructure {
     template<class Visit> void Walk(const DsGridArea& area, Visit visit) const;
     void ApplyOp(DsGridOp op, RValue& cell, const RValue& value);
     const RValue* Extreme(const DsGridArea& area, int direction) const;
-    Reals CountReals(const DsGridArea& area) const;
+    Numbers CountNumbers(const DsGridArea& area) const;
 
     DsSlots cells; // row by row
     int width = 0;

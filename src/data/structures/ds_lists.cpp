@@ -7,6 +7,7 @@
 
 #include "script/errors.h"
 #include "value/random.h"
+#include "value/sorting.h"
 
 namespace {
 
@@ -59,10 +60,11 @@ int CDS_List::FindIndex(const RValue& value) const {
 // error. So the sort is one that stands this, and works on bare copies.
 void CDS_List::Sort(bool ascending) {
     std::vector<RValue> sorted(begin(), end());
+    const std::vector<RValue> incomparable = Sort_TakeIncomparable(sorted);
     std::stable_sort(sorted.begin(), sorted.end(), [=](const RValue& left, const RValue& right) {
         return ascending ? DS_IsLess(left, right) : DS_IsLess(right, left);
     });
-    std::copy(sorted.begin(), sorted.end(), begin());
+    std::ranges::copy(incomparable, std::ranges::copy(sorted, begin()).out);
 }
 
 void CDS_List::Shuffle() {

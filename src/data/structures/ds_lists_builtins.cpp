@@ -96,7 +96,7 @@ void SetMark(RValue& result, const RValue* args, DsMark mark) {
     result = RValue::Real(-1);
     RValue* value = ListPlace(args).Value();
     if (!value) return;
-    value->kind |= mark;
+    *value = DS_Marked(*value, mark);
     DS_AnswerValue(result, value);
 }
 void MarkAsList(RValue& result, CInstance*, CInstance*, int, RValue* args) {

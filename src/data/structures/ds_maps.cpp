@@ -204,7 +204,7 @@ bool CDS_Map::AddCStr(const char* key, double number, const char* text) {
 void CDS_Map::Set(const RValue& key, const RValue& value, RValue* previous) {
     if (!IsLegalKey(key)) Error_Raise("Illegal key type for ds_map");
     CDS_MapEntry* entry = Find(key);
-    if (previous) RValue_Assign(*previous, entry ? entry->value : value);
+    if (previous) DS_AnswerValue(*previous, entry ? &entry->value : &value);
     if (!entry) return Append(key, value);
     if (entry->key.int64 != key.int64 || entry->key.kind != key.kind) Overwrite(entry->key, key);
     Overwrite(entry->value, value);

@@ -176,8 +176,8 @@ void ToArray(RValue& result, int argc, const RValue* args, RValue CDS_MapEntry::
         if (result.array) index = result.array->length;
     }
     for (const CDS_MapEntry& entry : *map) {
-        RValue item = entry.*part;
-        item.kind &= VALUE_KIND_MASK;
+        RValue item = entry.*part; // not counted yet: the array does that
+        if (DS_IsMarked(item)) item = {{.int64 = item.int64}, 0, RValue_GetKind(item)};
         // Not Array_SetIndexed for an array that is there: it is to change, however many hold it.
         if (RValue_GetKind(result) == VALUE_ARRAY && result.array) {
             Array_SetElement(result, item, nullptr, index++);

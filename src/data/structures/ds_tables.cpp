@@ -1,5 +1,6 @@
 #include "data/structures/ds_tables.h"
 
+#include <atomic>
 #include <cmath>
 #include <utility>
 
@@ -20,7 +21,8 @@ void DS_SetPrecision(double precision) { DsPrecision = std::abs(precision); }
 
 RValue DS_CopyOfAnyKind(const RValue* stored) {
     if (!stored) return RValue::Undefined();
-    RValue value = {{.int64 = stored->int64}, stored->flags, RValue_GetKind(*stored)};
+    RValue value = {
+        {.int64 = stored->int64}, DS_IsMarked(*stored) ? 0 : stored->flags, RValue_GetKind(*stored)};
     if (value.kind != VALUE_OBJECT || GC_GetOwner()) RValue_AddRef(value); // else there is nothing to tell
     return value;
 }
@@ -88,18 +90,34 @@ int DS_NumberOfOwned(const RValue& value) {
     }
 }
 
-template<class Table> void DsStructure::TakeFrom(Table& table, int index, Owned& owned) {
-    auto* structure = table.Get(index);
-    if (structure && !structure->clearing) owned.push_back(table.Take(index));
+RValue DS_Marked(RValue value, DsMark mark) {
+    value.kind |= mark;
+    const int number = DS_NumberOfOwned(value);
+    if (number < 0) return value;
+    ScopedLock lock(DsMutex);
+    const DsStructure* owned = nullptr;
+    if (mark == DS_OWNS_MAP)
+        owned = DsMaps.Get(number);
+    else
+        owned = DsLists.Get(number);
+    value.flags = owned ? owned->serial : 0;
+    return value;
+}
+
+template<class Table> void DsStructure::TakeFrom(Table& table, const RValue& marked, Owned& owned) {
+    const int number = DS_NumberOfOwned(marked);
+    const auto* structure = table.Get(number);
+    if (structure && structure->serial == marked.flags && !structure->clearing)
+        owned.push_back(table.Take(number));
 }
 
 // What is out of its table cannot be found a second time, so structures that own each other in a circle are
 // taken once.
 void DsStructure::TakeOwned(const RValue& value, Owned& owned) {
     if (value.kind & DS_OWNS_MAP) {
-        TakeFrom(DsMaps, DS_NumberOfOwned(value), owned);
+        TakeFrom(DsMaps, value, owned);
     } else if (value.kind & DS_OWNS_LIST) {
-        TakeFrom(DsLists, DS_NumberOfOwned(value), owned);
+        TakeFrom(DsLists, value, owned);
     }
 }
 
@@ -117,6 +135,13 @@ void DsStructure::Clear() {
     clearing = false;
 }
 
+namespace {
+
+std::atomic<uint32_t> lastSerial = 0; // any thread makes maps
+
+}
+
+DsStructure::DsStructure() : serial(++lastSerial) {}
 DsStructure::~DsStructure() { ReleaseProxy(); }
 
 // --- all kinds ---

@@ -41,13 +41,12 @@ constexpr char DS_MISSING[] = "Data structure with index does not exist.";
 // --- structures within structures ---
 
 // Set in a stored value's kind word, above the kind: the value is the number of a list or map that the
-// structure owns. If both are set, it is a map's.
+// structure owns. If both are set, it is a map's. The value's flags then hold the owned one's serial number,
+// as its number is given to another one once it is destroyed.
 enum DsMark : uint32_t { DS_OWNS_LIST = 0x40000000, DS_OWNS_MAP = 0x80000000 };
 
-inline RValue DS_Marked(RValue value, DsMark mark) {
-    value.kind |= mark;
-    return value;
-}
+RValue DS_Marked(RValue value, DsMark mark); // owns what has the number now, or nothing
+inline bool DS_IsMarked(const RValue& stored) { return stored.kind > VALUE_KIND_MASK; }
 
 int DS_NumberOfOwned(const RValue& marked); // -1 when it names nothing
 
@@ -66,13 +65,15 @@ class DS_GCProxy;
 
 class DsStructure : public EngineObject {
   public:
-    DsStructure() = default;
+    DsStructure();
     virtual ~DsStructure();
     DsStructure(const DsStructure&) = delete;
     DsStructure& operator=(const DsStructure&) = delete;
 
     // Destroys the lists and maps that it owns, with all that they own, and lets go of every value.
     void Clear();
+
+    const uint32_t serial; // no other structure ever has it, and none has 0
 
     // Collector: calls RValue_QueueMark for every value it holds.
     virtual void QueueMarks() const = 0;
@@ -110,7 +111,7 @@ class DsStructure : public EngineObject {
         uint32_t kind = RValue_GetKind(value);
         return kind == VALUE_ARRAY || kind == VALUE_OBJECT || kind == VALUE_ACCESSOR;
     }
-    template<class Table> static void TakeFrom(Table& table, int index, Owned& owned);
+    template<class Table> static void TakeFrom(Table& table, const RValue& marked, Owned& owned);
     // By value, so that callers can keep theirs in registers.
     void StoreCollected(RValue& place, RValue value);
     void OverwriteAnyKind(RValue& place, RValue value);

@@ -44,14 +44,17 @@ std::optional<std::vector<uint8_t>> ReadEntry(zip_t* archive, int64_t index, uin
     return bytes;
 }
 
-bool ExtractEntry(zip_t* archive, int64_t index, const std::string& target) {
+enum class Extracted { yes, leftOut, failed };
+
+Extracted ExtractEntry(zip_t* archive, int64_t index, const std::string& target) {
     zip_stat_t facts;
-    if (zip_stat_index(archive, index, ZIP_FL_ENC_RAW, &facts) != 0) return false;
-    if (facts.size == 0) return true;
+    if (zip_stat_index(archive, index, ZIP_FL_ENC_RAW, &facts) != 0) return Extracted::failed;
+    if (facts.size == 0) return Extracted::yes;
     const std::string path = PathOfEntry(target, facts.name);
-    if (path.empty()) return false;
+    if (path.empty()) return Extracted::leftOut;
     const auto bytes = ReadEntry(archive, index, facts.size);
-    return bytes && LoadSave_WriteQuickly(path.c_str(), bytes->data(), bytes->size());
+    const bool written = bytes && LoadSave_WriteQuickly(path.c_str(), bytes->data(), bytes->size());
+    return written ? Extracted::yes : Extracted::failed;
 }
 
 } // namespace
@@ -64,8 +67,12 @@ int Unzip_Extract(const std::string& archivePath, const std::string& target) {
         return 0;
     }
     const int64_t count = zip_get_num_entries(archive.get(), 0);
-    for (int64_t index = 0; index < count; ++index)
-        if (!ExtractEntry(archive.get(), index, target))
-            DebugConsole.Output("UNZIP: Failed to write compressed file entry :o\n");
-    return static_cast<int>(count);
+    bool complete = true;
+    for (int64_t index = 0; index < count; ++index) {
+        const Extracted extracted = ExtractEntry(archive.get(), index, target);
+        if (extracted == Extracted::yes) continue;
+        DebugConsole.Output("UNZIP: Failed to write compressed file entry :o\n");
+        complete &= extracted == Extracted::leftOut;
+    }
+    return complete ? static_cast<int>(count) : 0;
 }

@@ -1,5 +1,6 @@
 // The file_text functions: files that game code reads or writes line by line.
 #include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <string_view>
 
@@ -113,8 +114,12 @@ void WriteString(int handle, Text text) {
     if (LoadSaveFile* file = FileToWrite(handle)) LoadSaveFile_WriteText(*file, text.data());
 }
 void WriteReal(int handle, double number) {
+    constexpr int USUAL_DIGITS = 6, MOST_DIGITS = 17; // any number comes back from so many
     char text[32];
-    std::snprintf(text, sizeof text, "%g ", number);
+    for (int digits = USUAL_DIGITS; digits <= MOST_DIGITS; ++digits) {
+        std::snprintf(text, sizeof text, "%.*g ", digits, number);
+        if (std::strtod(text, nullptr) == number) break;
+    }
     WriteString(handle, text);
 }
 void WriteLineEnd(int handle) { WriteString(handle, "\r\n"); }

@@ -360,7 +360,9 @@ HostResult Host_ListFolder(std::string_view folder, std::string_view mask,
     entries.clear();
     const OpenFolder open(opendir(Host_ExistingPath(folder).c_str()));
     if (!open) return {errno};
-    const std::u32string wanted = Host_FoldCase(mask == "*.*" ? "*" : mask);
+    const std::u32string wanted = Host_FoldCase(mask);
+    // Games expect of such a mask that it finds names without an ending, too.
+    const std::u32string bare = wanted.ends_with(U".*") ? wanted.substr(0, wanted.size() - 2) : wanted;
     std::vector<std::pair<std::u32string, HostFolderEntry>> found; // by the names in lower case
     HostResult result;
     for (;;) {
@@ -373,7 +375,7 @@ HostResult Host_ListFolder(std::string_view folder, std::string_view mask,
         const std::string_view name(entry->d_name);
         if (name == "." || name == ".." || name.find('\\') != name.npos) continue;
         std::u32string folded = Host_FoldCase(name);
-        if (!Matches(folded, wanted)) continue;
+        if (!Matches(folded, wanted) && !Matches(folded, bare)) continue;
         HostFileInfo info = Describe(dirfd(open.get()), entry->d_name);
         if (info.link) info.folder = false;
         found.push_back({std::move(folded), {std::string(name), info}});

@@ -29,11 +29,17 @@ int ResultMap(const HTTP_REQ_CONTEXT& request, DsMapValue result, bool succeeded
                                    {"status", succeeded ? 0 : -1}});
 }
 
-bool HasBody(const HTTP_REQ_CONTEXT& request) { return request.received > 0 && !Http_Failed(request); }
+bool HasErrorStatus(const HTTP_REQ_CONTEXT& request) { return request.httpStatus >= 400; }
+
+// Games rely on it: an error page counts as an answer. A server that has nothing to say has done what it was
+// asked for, unless it says otherwise.
+bool HasAnswer(const HTTP_REQ_CONTEXT& request) {
+    return !Http_Failed(request) && (request.received > 0 || !HasErrorStatus(request));
+}
 
 int Http_CompleteText(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
     const std::string text(request->data.get(), request->data.get() + request->received);
-    map = ResultMap(*request, {"result", text.c_str()}, HasBody(*request));
+    map = ResultMap(*request, {"result", text.c_str()}, HasAnswer(*request));
     return ASYNC_HTTP;
 }
 
@@ -42,8 +48,9 @@ struct Download {
     bool written = false;
 };
 
-// A download that has failed never comes here, and leaves the old file alone.
+// A download that has failed never comes here, and leaves the old file alone. So does an error page.
 void WriteDownload(HTTP_REQ_CONTEXT* request) {
+    if (HasErrorStatus(*request)) return;
     auto& download = *static_cast<Download*>(request->userData);
     download.written = LoadSave_WriteFile(download.path.c_str(), request->data.get(), request->received);
 }
@@ -67,12 +74,12 @@ int Http_CompleteBuffer(HTTP_REQ_CONTEXT* request, void* userData, int32_t& map)
         const int end = Buffer_CopyFromMemory(buffer, request->data.get(), received, 0, received,
                                               buffer->position, true, false, false);
         if (end >= 0) buffer->position = end;
-        copied = end >= 0;
+        copied = end >= 0 || received == 0;
         --buffer->inUseCount;
     } else if (buffer) {
         DebugConsole.Output("Decrementing buffer ref count to less than zero\n");
     }
-    map = ResultMap(*request, {"result", waits ? buffer->position : -1}, copied && HasBody(*request));
+    map = ResultMap(*request, {"result", waits ? buffer->position : -1}, copied && HasAnswer(*request));
     DsMap_AddReal(map, "contentLength", received);
     DsMap_AddReal(map, "sizeDownloaded", received);
     return ASYNC_HTTP;

@@ -8,6 +8,7 @@
 
 #include "core/consoles.h"
 #include "core/text/text_encodings.h"
+#include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
 #include "host/net/web.h"
 
@@ -57,6 +58,8 @@ class HTTP_REQ_CONTEXT_FULL final : public HTTP_REQ_CONTEXT, HostHttpListener {
     void Finish();
     void Stop();
     bool Failed() const { return !errorText.empty(); }
+    bool Downloads() const { return request.method == "GET"; }
+    bool HasArrived() const { return status == REQUEST_RECEIVING || ThreadHasEnded(); }
 
   private:
     void Fetch();
@@ -231,9 +234,15 @@ bool Http_Failed(const HTTP_REQ_CONTEXT& request) {
     return full && full->Failed();
 }
 
-void Http_ReapThreads() {
+namespace {
+
+// Removes them from Running, too.
+template<class Condition> void ForEachRunning(Condition condition, void (HTTP_REQ_CONTEXT_FULL::*end)()) {
     for (size_t index = Running.size(); index-- > 0;)
-        if (Running[index]->ThreadHasEnded()) Running[index]->Finish();
+        if ((Running[index]->*condition)()) (Running[index]->*end)();
+}
+
+void StartWaiting() {
     while (Running.size() < MOST_THREADS && !Waiting.empty()) {
         HTTP_REQ_CONTEXT_FULL* request = Waiting.front();
         Waiting.pop_front();
@@ -241,7 +250,24 @@ void Http_ReapThreads() {
     }
 }
 
-void Http_StopAll() {
+} // namespace
+
+void Http_ReapThreads() {
+    ForEachRunning(&HTTP_REQ_CONTEXT_FULL::ThreadHasEnded, &HTTP_REQ_CONTEXT_FULL::Finish);
+    StartWaiting();
+}
+
+void Http_StopDownloads() {
+    std::erase_if(Waiting, [](const auto* request) { return request->Downloads(); });
+    ForEachRunning(&HTTP_REQ_CONTEXT_FULL::Downloads, &HTTP_REQ_CONTEXT_FULL::Stop);
+}
+
+void Http_StopAll(int64_t longest) {
+    const int64_t deadline = Timing_Time() + longest;
+    for (StartWaiting(); !Running.empty() && Timing_Time() < deadline; StartWaiting()) {
+        ForEachRunning(&HTTP_REQ_CONTEXT_FULL::HasArrived, &HTTP_REQ_CONTEXT_FULL::Stop);
+        Thread_Sleep(1);
+    }
     Waiting.clear();
     while (!Running.empty())
         Running.back()->Stop();

@@ -35,5 +35,7 @@ bool Http_Failed(const HTTP_REQ_CONTEXT& request);
 
 // Every frame: finishes the requests whose threads have ended, and starts those that wait.
 void Http_ReapThreads();
-// When the game ends, before AsyncEvent_FreeAll. Does not wait for any server.
-void Http_StopAll();
+// When the game ends, first the one, and before AsyncEvent_FreeAll the other: what the game wanted to tell a
+// server gets some time to arrive there.
+void Http_StopDownloads();
+void Http_StopAll(int64_t longest = 2'000'000); // microseconds

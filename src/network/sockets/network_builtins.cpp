@@ -106,6 +106,7 @@ template<class Send> int SendBuffer(int32_t index, int32_t bufferIndex, int32_t 
 
 int SendPacket(int32_t index, int32_t buffer, int32_t size) {
     return SendBuffer(index, buffer, size, [](wzSocket& socket, ByteSpan bytes) {
+        if (socket.IsConnecting()) return -1; // the server takes nothing but the handshake yet
         return socket.IsWebSocket() ? socket.SendWebSocket(bytes, true, false) : socket.SendPacket(bytes);
     });
 }
@@ -121,6 +122,7 @@ void F_SendRaw(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (options > (network_send_binary | network_send_text))
         Error_Raise("network_send_raw() - Invalid 'options' parameter");
     result = RValue::Real(SendBuffer(index, buffer, size, [=](wzSocket& socket, ByteSpan bytes) {
+        if (socket.IsConnecting()) return -1;
         if (socket.IsWebSocket()) return socket.SendWebSocket(bytes, false, text);
         if (binary || text)
             Error_Raise("network_send_raw() - Invalid use of %s option with non-WebSocket socket",

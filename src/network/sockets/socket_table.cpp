@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "network/async_events.h"
 #include "network/sockets/reliable_udp.h"
 
 Mutex& SocketMutex = *new Mutex("SocketMutex");
@@ -15,8 +16,11 @@ struct SocketSlot {
     std::unique_ptr<wzSocket> socket;
     std::unique_ptr<wzServer> server;
     wzSocket* accepted = nullptr;
+    uint32_t eventsToWaitFor = 0; // when it is free: they may still tell of whoever had the number
 
     bool IsFree() const { return !socket && !server && !accepted; }
+    bool IsUnknown() const { return IsFree() && int32_t(AsyncEventsOver - eventsToWaitFor) >= 0; }
+    void Free() { *this = {.eventsToWaitFor = AsyncEventsPosted}; }
 };
 
 // As many as were ever needed at once. Serving a server adds to them, so they are walked by number.
@@ -26,10 +30,13 @@ int SlotCount() { return static_cast<int>(Slots.size()); }
 SocketSlot* SlotAt(int index) { return index >= 0 && index < SlotCount() ? &Slots[index] : nullptr; }
 
 int Socket_AllocSlot() {
-    const int index = static_cast<int>(std::ranges::find_if(Slots, &SocketSlot::IsFree) - Slots.begin());
-    if (index == SOCKET_SLOTS) return -1;
-    if (index == SlotCount()) Slots.emplace_back();
-    return index;
+    auto slot = std::ranges::find_if(Slots, &SocketSlot::IsUnknown);
+    if (slot == Slots.end() && SlotCount() == SOCKET_SLOTS) {
+        slot = std::ranges::find_if(Slots, &SocketSlot::IsFree);
+        if (slot == Slots.end()) return -1;
+    }
+    if (slot == Slots.end()) slot = Slots.emplace(slot);
+    return static_cast<int>(slot - Slots.begin());
 }
 
 void Update(wzSocket& socket) {
@@ -75,7 +82,7 @@ bool Socket_AddAccepted(wzSocket& client) {
 
 void Socket_RemoveAccepted(int index) {
     if (SocketSlot* slot = SlotAt(index)) {
-        slot->accepted = nullptr;
+        slot->Free();
         Rely_ForgetSocket(index);
     }
 }
@@ -104,7 +111,7 @@ void FreeSocket(int index) {
     if (!slot) return;
     if (slot->accepted) return slot->accepted->owner->RemoveClient(*slot->accepted);
     if (slot->socket) Socket_LetGo(std::move(slot->socket));
-    *slot = {};
+    slot->Free();
     Rely_ForgetSocket(index);
 }
 

@@ -231,7 +231,21 @@ int Peer2PeerBackend::ConfirmedFrameManyPlayers() {
         confirmed = std::min(confirmed, ConfirmedFrameOf(queue));
         RollbackLog("  total_min_confirmed = %d.\n", confirmed);
     }
-    return confirmed;
+    return PeersAgreeOnLosses() ? confirmed : sync.LastConfirmedFrame();
+}
+
+// While they differ the end of a lost player can still move back, and a confirmed frame could not follow.
+bool Peer2PeerBackend::PeersAgreeOnLosses() const {
+    for (const UdpProtocol& peer : players) {
+        if (!peer.IsRunning()) continue;
+        for (int queue = 0; queue < playerCount; ++queue) {
+            const ConnectStatus &view = peer.PeerConnectStatus(queue), &status = statuses[queue];
+            if (queue == localPlayer || (!view.disconnected && !status.disconnected)) continue;
+            if (view.disconnected != status.disconnected || view.last_frame != status.last_frame)
+                return false;
+        }
+    }
+    return true;
 }
 
 // The last frame of a player that all have who still listen to it.

@@ -44,6 +44,7 @@ class Peer2PeerBackend final : public Backend, private Udp::Callbacks {
     int ConfirmedFrameTwoPlayers();
     int ConfirmedFrameManyPlayers();
     int ConfirmedFrameOf(int queue);
+    bool PeersAgreeOnLosses() const;
     void FollowDisconnections(int queue);
     void DisconnectQueue(int queue, int frame);
     void FeedSpectators(int confirmedFrame);

@@ -239,8 +239,11 @@ bool UdpProtocol::HandleInput(const UdpMsg& message) {
 void UdpProtocol::TakeStatuses(const ConnectStatuses& statuses) {
     for (int player = 0; player < MAX_PLAYERS; ++player) {
         ConnectStatus& known = peerStatuses[player];
-        known.disconnected |= statuses[player].disconnected;
-        known.last_frame = std::max(known.last_frame, statuses[player].last_frame);
+        const ConnectStatus& told = statuses[player];
+        if (told.disconnected) // its end may have moved back
+            known = told;
+        else if (!known.disconnected)
+            known.last_frame = std::max(known.last_frame, told.last_frame);
     }
 }
 

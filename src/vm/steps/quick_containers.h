@@ -20,7 +20,7 @@ inline int VM_NumberIn(const RValue& value) {
 }
 
 inline RValue VM_CopyOfCell(const RValue* cell) {
-    const RValue value = {{.int64 = cell->int64}, cell->flags, RValue_GetKind(*cell)};
+    const RValue value = {{.int64 = cell->int64}, 0, RValue_GetKind(*cell)};
     return VM_Share(value) ? value : RValue::Unset();
 }
 

@@ -84,6 +84,11 @@ TEST_F(Lists, SortsWhatCanBeComparedAndLosesNothing) {
     Call("ds_list_sort", list, false);
     EXPECT_EQ(Values(list), "3 2 1");
 
+    int holed = NewList({5});
+    Call("ds_list_add", holed, RValue::Undefined(), 1, "x", 4);
+    Call("ds_list_sort", holed, false);
+    EXPECT_EQ(Values(holed), "5 4 1 undefined \"x\"");
+
     int mixed = NewList();
     for (int i = 0; i < 500; ++i) {
         switch (i % 5) {
@@ -167,12 +172,30 @@ TEST_F(Lists, StructuresThatOwnEachOtherGoTogether) {
     EXPECT_TRUE(Exists(kept, DS_LIST));
 }
 
+// The number of a destroyed structure goes to the next one, which is not owned by those who owned the first.
+TEST_F(Lists, OnlyTheVeryStructureThatWasGivenIsOwned) {
+    for (const char* owner : {"map", "copy", "list"}) {
+        const int items = NewList(), map = int(Number("ds_map_create")), copy = int(Number("ds_map_create"));
+        const int list = NewList();
+        Call("ds_map_add_list", map, "items", items);
+        Call("ds_map_copy", copy, map);
+        Own(list, items, "ds_list_mark_as_list");
+        Call("ds_list_destroy", items);
+        const int bag = NewList();
+        ASSERT_EQ(bag, items);
+        const bool isList = owner == std::string("list");
+        Call(isList ? "ds_list_destroy" : "ds_map_destroy", isList ? list : owner[0] == 'm' ? map : copy);
+        EXPECT_TRUE(Exists(bag, DS_LIST)) << owner;
+        DS_FreeAll();
+    }
+}
+
 TEST_F(Lists, LongChainsOfOwnersAreDestroyed) {
     constexpr int LENGTH = 200000;
-    for (int i = 0; i < LENGTH; ++i) {
-        CDS_List* list = DsList_Get(DsList_Create());
-        list->Add(DS_Marked(RValue::Real(i + 1), DS_OWNS_LIST));
-    }
+    for (int i = 0; i < LENGTH; ++i)
+        DsList_Create();
+    for (int i = 0; i + 1 < LENGTH; ++i)
+        DsList_Get(i)->Add(DS_Marked(RValue::Real(i + 1), DS_OWNS_LIST));
     Call("ds_list_destroy", 0);
     int slotCount;
     EXPECT_EQ(DsList_CountLive(slotCount), 0);

@@ -33,10 +33,12 @@ TEST_F(OpenFiles, HoldLinesOfText) {
     Text("write_string", out, "\na\nb\r\n");
     Text("write_real", out, 1.5);
     Text("write_real", out, 1e20);
+    Text("write_real", out, 1234567);
+    Text("write_real", out, 45000.123456);
     Text("writeln", out);
     EXPECT_EQ(Get("home/Saga/notes/diary.txt"), "(none)") << "before it is closed";
     Text("close", out);
-    EXPECT_EQ(Get("home/Saga/notes/diary.txt"), "\r\na\r\nb\r\n1.5 1e+20 \r\n");
+    EXPECT_EQ(Get("home/Saga/notes/diary.txt"), "\r\na\r\nb\r\n1.5 1e+20 1234567 45000.123456 \r\n");
 
     Put("home/Saga/read.txt", "\xEF\xBB\xBFx\xFFy\r\nz\r\n \n -12.5e1km\n\nlast");
     const double in = Text("open_read", "read.txt").real;

@@ -246,6 +246,7 @@ TEST_F(Files, FoldersAreListedByMask) {
         {"*.*", ".hidden a.b.txt a.txt b.TXT Folder/ noend ä.png"},
         {"*.txt", "a.b.txt a.txt b.TXT"},
         {"?.*", "a.b.txt a.txt b.TXT ä.png"},
+        {"no*.*", "noend"},
         {"A*T", "a.b.txt a.txt"},
         {"folder", "Folder/"},
         {"", ""},

@@ -52,7 +52,7 @@ TEST_F(Http, AnswersBecomeEvents) {
     const std::pair<std::string, std::string> cases[] = {
         {HttpAnswer("hello"), "0 200 hello"},
         {HttpAnswer("gone", "404 Not Found"), "0 404 gone"},
-        {HttpAnswer(""), "-1 200 "},
+        {HttpAnswer(""), "0 200 "},
         {"HTTP/1.1 100 Continue\r\n\r\n" + HttpAnswer("late", "201 Created"), "0 201 late"},
         {HttpAnswer(large), "0 200 " + large},
         {"HTTP/1.1 200 OK\r\n\r\n" + large, "0 200 " + large},
@@ -112,7 +112,7 @@ TEST_F(Http, RequestsSayWhatTheGameWants) {
         EXPECT_EQ(HeaderOf(request, name), value);
 
     EXPECT_THAT(Fetch("http_request", {url.c_str(), "DELETE", -1, 77})["result"], StartsWith("DELETE / "));
-    EXPECT_EQ(Outcome(Fetch("http_request", {url.c_str(), "HEAD", -1, ""})), "-1 200 ");
+    EXPECT_EQ(Outcome(Fetch("http_request", {url.c_str(), "HEAD", -1, ""})), "0 200 ");
     EXPECT_EQ(Outcome(Fetch("http_request", {url.c_str(), "GET /other", -1, ""})), "-1 200 ");
     EXPECT_EQ(Host_CanonicalUrl("http://host:443/a"), "https://host:443/a");
 }
@@ -146,6 +146,7 @@ TEST_F(Http, OnlyACompleteDownloadReplacesTheFile) {
     };
     EXPECT_EQ(download(HttpAnswer("a\0b"s), path), "0 " + path + " a\0b"s);
     EXPECT_EQ(download(BROKEN_ANSWER, path), "-1 " + path + " a\0b"s);
+    EXPECT_EQ(download(HttpAnswer("gone", "404 Not Found"), path), "-1 " + path + " a\0b"s);
     EXPECT_EQ(download(HttpAnswer(""), path), "0 " + path + " ");
     EXPECT_THAT(download(HttpAnswer("x"), path + "/below-a-file"), StartsWith("-1 "));
     EXPECT_THAT(download(HttpAnswer("x"), folder + "-outside"), StartsWith("-1 "));
@@ -199,10 +200,29 @@ TEST_F(Http, ARequestThatHangsTellsOfItsProgressAndEndsWithTheGame) {
         Ask("http_get", {server.Url().c_str()});
     RunUntil([&] { return !progress.empty() && progress.back()["sizeDownloaded"] == "4"; });
     EXPECT_EQ(progress.back()["contentLength"], "10");
-    Http_StopAll();
+    Http_StopDownloads();
+    Http_StopAll(0);
     AsyncEvent_FreeAll();
     const WebServer next(Answering(HttpAnswer("next game")));
     EXPECT_EQ(Outcome(Get(next.Url())), "0 200 next game");
+}
+
+// Also those that wait for a thread.
+TEST_F(Http, WhatTheGameTellsAServerAtItsEndArrives) {
+    std::atomic<int> told = 0;
+    const WebServer server([&](Connection& connection) {
+        const std::string request = connection.ReadRequest();
+        if (request.starts_with("GET")) return connection.WaitForEnd();
+        ++told;
+        connection.Write(HttpAnswer("ok"));
+    });
+    for (int count = 0; count < 10; ++count) {
+        Ask("http_get", {server.Url().c_str()});
+        Ask("http_post_string", {server.Url().c_str(), "score=120"});
+    }
+    Http_StopDownloads();
+    Http_StopAll();
+    EXPECT_EQ(told, 10);
 }
 
 TEST_F(Http, AServerThatFallsSilentIsGivenUpAfterAMinute) {

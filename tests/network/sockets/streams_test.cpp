@@ -6,6 +6,7 @@
 
 #include "data/buffers/buffer_table.h"
 #include "network/network_test.h"
+#include "network/sockets/network_events.h"
 #include "network/sockets/socket_table.h"
 #include "network/web_server.h"
 #include "support/fake_clock.h"
@@ -84,6 +85,8 @@ TEST_F(Streams, ConnectsThatDoNotWaitEndInAnEvent) {
     Call("network_set_config", {1, true});
     EXPECT_EQ(Ask("network_connect", {socket, "127.0.0.1", port}),
               0); // a socket that has failed can try again
+    EXPECT_EQ(Ask("network_send_packet", {socket, BufferOf("early"), 5}), -1)
+        << "the server would throw it out";
     EXPECT_EQ(AwaitOne()["type"], "1");
     EXPECT_EQ(AwaitOne().Show({"type", "succeeded", "ip", "port"}), "4 1 127.0.0.1 " + std::to_string(port));
 
@@ -94,6 +97,24 @@ TEST_F(Streams, ConnectsThatDoNotWaitEndInAnEvent) {
     RunUntil([&] { return Ask("network_send_packet", {socket, buffer, 8}) < 0; });
     EXPECT_EQ(Ask("network_send_packet", {socket, buffer, 8}), -1);
     EXPECT_THAT(events, IsEmpty());
+}
+
+// Else the next one would hear what was meant for it.
+TEST_F(Streams, ANumberRestsUntilNoEventTellsOfItsOwner) {
+    const int socket = NewSocket();
+    Network_PostConnectResult(*Socket_Get(socket), false);
+    Call("network_destroy", {socket});
+    const int next = NewSocket();
+    EXPECT_NE(next, socket);
+    EXPECT_EQ(AwaitOne().Number("id"), socket);
+    EXPECT_EQ(NewSocket(), socket);
+
+    for (int count = 2; count < SOCKET_SLOTS; ++count)
+        EXPECT_GE(NewSocket(), 0);
+    Network_PostConnectResult(*Socket_Get(socket), false);
+    Call("network_destroy", {socket});
+    EXPECT_EQ(NewSocket(), socket) << "no other is free";
+    AwaitOne();
 }
 
 TEST_F(Streams, AClientGivesUpOnAStrangeServer) {

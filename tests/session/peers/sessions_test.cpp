@@ -156,6 +156,29 @@ TEST(Peers, APlayerWhoLeavesGoesOnAlone) {
     EXPECT_EQ(match.machines[1].disconnectFlags, 4);
 }
 
+// What each of those who stay hears last of the two differs, and the second loss moves the end of the first.
+TEST(Peers, TwoWhoLeaveOneAfterTheOtherDoNotDivideTheRest) {
+    for (int seed = 1; seed <= 400; ++seed) {
+        SCOPED_TRACE(seed);
+        Match match(4);
+        match.network.chance.seed(seed);
+        match.network.delay = 40;
+        match.network.jitter = 60;
+        match.network.lossPercent = 0; // while they greet each other
+        match.PlayTo(5);
+        match.network.lossPercent = 15;
+        match.Tick(seed % 7);
+        match.machines[0].session.backend->DropPlayer(0);
+        match.Tick(seed % 61);
+        match.machines[2].session.backend->DropPlayer(2);
+        match.Tick(150);
+        const auto &one = match.machines[1].history, &other = match.machines[3].history;
+        const size_t known = std::min(one.size(), other.size()) - MAX_PREDICTION_FRAMES - 1;
+        ASSERT_GT(known, 60u) << "the match is stuck";
+        ASSERT_TRUE(std::equal(one.begin(), one.begin() + known, other.begin()));
+    }
+}
+
 TEST(Peers, ASilentSpectatorIsDroppedAndHoldsNobodyUp) {
     Match match(4);
     match.AddSpectator();
