@@ -58,8 +58,8 @@ HostSoundFormat OwnFormat() {
     SDL_AudioSpec own{};
     if (SDL_GetDefaultAudioInfo(nullptr, &own, false) != 0 || own.freq <= 0) return {};
     int channels = IsKnownLayout(own.channels) ? own.channels : 2;
-    // SDL names this server the channels of any others in an order that is not ours. Fewer are spread by the
-    // server over all its speakers.
+    // SDL tells this server a wrong order for any other layout, or finds none. What has fewer channels the
+    // server spreads over all the speakers it has.
     if (std::string_view(SDL_GetCurrentAudioDriver()) == "pulseaudio")
         channels = channels < 6 ? std::min(channels, 2) : 6;
     return {own.freq, channels};
