@@ -1,10 +1,14 @@
 #include "core/game_format.h"
 
+#include "core/start_value.h"
+
 bool LayersEnabled = false;
 GameHeader Header;
 bool GameHeader_DebuggerDisabled = false;
 uint64_t g_HeaderFeatureMask = ~uint64_t(0);
 bool GameOptions_ShowCursor = true;
+const StartValue FormatAtStart(LayersEnabled, Header, GameHeader_DebuggerDisabled, g_HeaderFeatureMask,
+                               GameOptions_ShowCursor);
 
 GameWindowHeader Header_GetWindow() {
     GameWindowHeader window;

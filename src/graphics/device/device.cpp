@@ -4,6 +4,7 @@
 
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device_errors.h"
 #include "graphics/device/device_state.h"
 #include "graphics/device/render_state.h"
@@ -19,6 +20,7 @@
 
 DisplayState GameDisplay;
 FramePacing GamePacing;
+const StartValue DisplayAtStart(GameDisplay, GamePacing);
 
 namespace {
 

@@ -94,7 +94,7 @@ TEST_F(DisplayTest, TheWindowStaysWithinWhatDesktopsAndTexturesCanHold) {
     EXPECT_EQ(TargetSize(), (HostSize{MaxTextureSize, 2}));
     Window_SetMinWidth(MaxTextureSize + 1);
     EXPECT_EQ(Window_GetWidth(), MaxTextureSize);
-    Window_ResetSettings();
+    GameWindowLimits = {};
 }
 
 TEST_F(DisplayTest, FullScreenAndBack) {
