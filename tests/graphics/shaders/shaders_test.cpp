@@ -176,6 +176,32 @@ TEST(Shaders, ShowEachTexelOnceAtHalfAPixel) {
     EXPECT_TRUE(draw(0).pixels == draw(-1).pixels);
 }
 
+TEST(Shaders, LeaveNothingOpenBetweenPictures) {
+    packer::GameBuilder described = GameWithShaders();
+    packer::Picture brick(32, 32);
+    for (int y = 8; y < 24; ++y)
+        std::fill_n(&brick.At(8, y), 16, 0xFFFFFFFF);
+    described.sprites = {{.name = "spr_brick", .frames = {brick}}};
+    described.shaders = {SpriteShader("sh_plain", "", "")};
+    PicturedGame game(described);
+    const auto countOpen = [&](double zoom, double angle, double shift) {
+        const Picture picture = game.Drawn(640, 480, [=] {
+            Call("shader_set", {0});
+            Call("matrix_set",
+                 {2, Call("matrix_build", {320.25 - shift, 240.25 - shift, 0, 0, 0, angle, zoom, zoom, 1})});
+            for (int place = 0; place < 60 * 60; ++place)
+                Call("draw_sprite_part", {0, 0, 8, 8, 16, 16, place % 60 * 16 - 480, place / 60 * 16 - 480});
+            Call("matrix_set", {2, Call("matrix_build_identity")});
+            Call("shader_reset");
+        });
+        return std::ranges::count(picture.pixels, 0xFF000000);
+    };
+    for (int step = 0; step < 20; ++step)
+        EXPECT_EQ(countOpen(step % 2 ? 2.998 : 4.7, 0, step * 0.37), 0) << step;
+    for (double angle : {10, 33})
+        EXPECT_LT(countOpen(1, angle, 0), 60) << angle;
+}
+
 class ShaderUniforms : public testing::Test {
   protected:
     // The pixel stage's constants as a draw finds them.
