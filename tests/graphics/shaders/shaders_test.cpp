@@ -22,6 +22,7 @@ const char* const UNIFORM_LIST = R"(
     uniform points, int2[2], cb0[6]
     uniform colours, float4[2], cb0[8]
     uniform turn, float4x4, cb0[10]
+    uniform couple, float[2], cb0[14]
     uniform overhanging, float4[2], cb0[15])";
 
 // One directional light, as the engine hands it over.
@@ -249,6 +250,12 @@ TEST_F(ShaderUniforms, LieWhereTheStageReadsThem) {
         counting.push_back(i);
     Set("matrix_array", "turn", {ArrayOf(counting)});
     EXPECT_EQ(Constants<float>(40, 17), (Floats{0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15, 0}));
+    // Zeros fill up to four, but no further than the array reaches.
+    Set("f", "couple", {7, 8});
+    Set("f", "couple", {9});
+    Set("f", "couple", {1, 2, 3}); // too much
+    EXPECT_EQ(Constants<float>(56, 5), (Floats{9, 0, 0, 0, 0}));
+
     Call("shader_set", {int(ROW_MAJOR)});
     Call("matrix_set", {2, Call("matrix_build", {3, 4, 0, 0, 0, 0, 1, 1, 1})});
     Set("matrix", "turn", {});
