@@ -185,6 +185,10 @@ void CSprite::Assign(const CSprite& source) {
     smooth = source.smooth;
     preload = source.preload;
     precise = source.precise;
+    rotatedMask = source.rotatedMask;
+    masks = source.masks;
+    packedMasks = source.packedMasks;
+    packedMaskCount = source.packedMaskCount;
     xOrigin = source.xOrigin;
     yOrigin = source.yOrigin;
     frameCount = source.frameCount;
@@ -193,7 +197,6 @@ void CSprite::Assign(const CSprite& source) {
     bitmaps = source.bitmaps;
     CreateTextures();
     CreateFrameEntries();
-    CreateMasks();
     if (source.nineSlice) SetNineSlice(source.nineSlice->Clone());
 }
 
