@@ -193,6 +193,15 @@ struct CroppedPart {
         this->height = std::min(this->height, float(entry.targetHeight) - this->top);
     }
     bool IsEmpty() const { return !(width > 0 && height > 0); }
+
+    // A page may hold its pictures smaller than they are drawn.
+    Area Find(const TPageEntry& entry, const TextureEntry& page) const {
+        const float across = float(entry.sourceWidth) / float(entry.targetWidth);
+        const float down = float(entry.sourceHeight) / float(entry.targetHeight);
+        const float x = entry.x, y = entry.y;
+        return PartOf(page, x + left * across, y + top * down, x + (left + width) * across,
+                      y + (top + height) * down);
+    }
 };
 
 } // namespace
@@ -226,12 +235,7 @@ bool GR_TPE_DrawPart(const TPageEntry* entry, float left, float top, float width
     Turn turn(angle, SMALL_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
-    // A page may hold its pictures smaller than they are drawn.
-    float across = float(entry->sourceWidth) / float(entry->targetWidth);
-    float down = float(entry->sourceHeight) / float(entry->targetHeight);
-    float pageX = entry->x, pageY = entry->y;
-    WriteOtherQuad(PartOf(*page, pageX + part.left * across, pageY + part.top * down,
-                          pageX + (part.left + part.width) * across, pageY + (part.top + part.height) * down),
+    WriteOtherQuad(part.Find(*entry, *page),
                    turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
                    GR_GetCornerColours(colour, alpha));
     return true;
@@ -245,9 +249,7 @@ bool GR_TPE_DrawGeneral(const TPageEntry* entry, float left, float top, float wi
     Turn turn(angle, SMALLEST_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
-    float pageX = float(entry->x) + part.left, pageY = float(entry->y) + part.top;
-    WriteQuad(PartOf(*page, pageX, pageY, pageX + part.width, pageY + part.height),
-              turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
+    WriteQuad(part.Find(*entry, *page), turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
               GR_AddCornerIds({RoundedAlpha(colour1, alpha), RoundedAlpha(colour2, alpha),
                                RoundedAlpha(colour3, alpha), RoundedAlpha(colour4, alpha)}));
     return true;

@@ -25,7 +25,6 @@ constexpr int TILE_VERTICES = 6;
 struct TileTexture {
     const CBackground& tileset;
     TextureD3D* texture;
-    float shrinkX, shrinkY; // pages may hold their pictures smaller than they are
     // A trimmed picture has lost its margins, and tiles may reach into them: each is then drawn as a part of
     // the picture. The coordinates below are good for untrimmed ones.
     bool trimmed;
@@ -44,11 +43,12 @@ std::optional<TileTexture> FindTexture(int32_t tilesetIndex) {
     const TileGrid& tiles = tileset->GetTiles();
     if (tiles.tileWidth <= 0 || tiles.tileHeight <= 0 || tiles.tileColumns <= 0) return {};
 
-    TileTexture found{*tileset, page->texture, float(entry->sourceWidth) / float(entry->targetWidth),
-                      float(entry->sourceHeight) / float(entry->targetHeight)};
+    TileTexture found{*tileset, page->texture};
     found.trimmed = entry->xOffset != 0 || entry->yOffset != 0 || entry->targetWidth != entry->fullWidth ||
                     entry->targetHeight != entry->fullHeight;
-    const float pixelX = page->texelWidth * found.shrinkX, pixelY = page->texelHeight * found.shrinkY;
+    // Pages may hold their pictures smaller than they are.
+    const float pixelX = page->texelWidth * float(entry->sourceWidth) / float(entry->targetWidth),
+                pixelY = page->texelHeight * float(entry->sourceHeight) / float(entry->targetHeight);
     found.left = float(entry->x) * page->texelWidth + float(tiles.tileBorderX) * pixelX;
     found.top = float(entry->y) * page->texelHeight + float(tiles.tileBorderY) * pixelY;
     found.width = float(tiles.tileWidth) * pixelX;
@@ -100,18 +100,17 @@ void DrawTrimmedTile(const TileTexture& texture, uint32_t cell, uint32_t image, 
     const auto columns = static_cast<uint32_t>(tiles.tileColumns);
     const float stepX = 2 * float(tiles.tileBorderX) + float(tiles.tileWidth),
                 stepY = 2 * float(tiles.tileBorderY) + float(tiles.tileHeight);
-    const float partLeft = (float(image % columns) * stepX + float(tiles.tileBorderX)) * texture.shrinkX,
-                partTop = (float(image / columns) * stepY + float(tiles.tileBorderY)) * texture.shrinkY;
+    const float partLeft = float(image % columns) * stepX + float(tiles.tileBorderX),
+                partTop = float(image / columns) * stepY + float(tiles.tileBorderY);
     const float scaleX = cell & TILE_MIRROR ? -1 : 1, scaleY = cell & TILE_FLIP ? -1 : 1;
     // The part turns around its upper left corner, which must then come to lie elsewhere.
     const float halfWidth = float(tiles.tileWidth) / 2, halfHeight = float(tiles.tileHeight) / 2;
     const bool turned = cell & TILE_ROTATE;
     const float x = place.x + (turned ? halfHeight * (1 + scaleY) : halfWidth * (1 - scaleX)),
                 y = place.y + (turned ? halfWidth * (1 - scaleX) : halfHeight * (1 - scaleY));
-    texture.tileset.DrawGeneral(partLeft, partTop, float(tiles.tileWidth) * texture.shrinkX,
-                                float(tiles.tileHeight) * texture.shrinkY, x, y, scaleX / texture.shrinkX,
-                                scaleY / texture.shrinkY, turned ? -90.0f : 0.0f, colour, colour, colour,
-                                colour, alpha);
+    texture.tileset.DrawGeneral(partLeft, partTop, float(tiles.tileWidth), float(tiles.tileHeight), x, y,
+                                scaleX, scaleY, turned ? -90.0f : 0.0f, colour, colour, colour, colour,
+                                alpha);
 }
 
 // Parts of pictures are drawn at the current depth.

@@ -203,10 +203,6 @@ void CSprite::Assign(const CSprite& source) {
 void CSprite::MakeEditable() {
     if (IsEditable()) return;
     if (!ReadBackFrames()) return bitmaps.clear();
-    // A frame that is stored smaller than it is shown gets the pixels that it covers, as masks and saved
-    // files count in those.
-    for (size_t frame = 0; frame < bitmaps.size(); ++frame)
-        bitmaps[frame].Resize(frameEntries[frame]->fullWidth, frameEntries[frame]->fullHeight);
     frameEntries.clear();
     CreateTextures();
     CreateFrameEntries();

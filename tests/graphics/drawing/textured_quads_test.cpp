@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "graphics/loaded_pictures.h"
+#include "graphics/textures/page_coordinates.h"
 #include "graphics/textures/textures.h"
 #include "support/drawing_test.h"
 
