@@ -63,4 +63,5 @@ extern ApplicationSurfaceState ApplicationSurface;
 struct PortScale {
     float x = 1, y = 1;
 };
-extern PortScale ViewPortScale; // from units of the view ports to pixels of the application surface
+// From units of the view ports, or of a room without views, to pixels of the application surface.
+extern PortScale ViewPortScale;

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "graphics/builtin_tables.h"
 #include "graphics/surfaces/surfaces.h"
 #include "graphics/window/window_services.h"
 #include "room/cameras/gui_transform.h"
@@ -10,6 +11,7 @@
 #include "script/errors.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_drawing.h"
+#include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "value/conversions.h"
 
@@ -131,6 +133,34 @@ TEST_F(RoomPictures, AnErrorNamesTheSpriteThatCannotBeCutAndItsLayer) {
     };
     EXPECT_THAT(report("spr_wall"), HasSubstr("\nof the background spr_wall on the layer Walls:\n"));
     EXPECT_THAT(report("spr_flag"), HasSubstr("\nof the tile spr_flag on the layer Assets:\n"));
+}
+
+// Pixels are counted in the room's units, however many the application surface has.
+TEST_F(RoomPictures, GameCodeReadsPixelsWhereItDrewThem) {
+    packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT};
+    room.layers = {{.name = "Instances", .depth = 0, .instances = {{.object = "obj_drawn"}}}};
+    room.views = {{.x = 20,
+                   .width = WIDTH / 2,
+                   .height = HEIGHT / 2,
+                   .portX = 40,
+                   .portWidth = WIDTH,
+                   .portHeight = HEIGHT}};
+    for (bool hasViews : {false, true})
+        for (float scale : {1.0f, 0.25f, 2.0f}) {
+            EnterRoom(room).view_enabled = hasViews;
+            ApplicationSurface.width = int(WIDTH * scale);
+            ApplicationSurface.height = int(HEIGHT * scale);
+            std::vector<double> read;
+            On(1, EVENT_DRAW, DRAW_NORMAL, [&](CInstance*) {
+                GR_Draw_SetColour(0x0000FF);
+                GR_Draw_Rectangle(40, 20, 79, 39, false);
+                VertexBuilder_Flush();
+                for (auto [x, y] : {std::pair{36, 24}, {44, 24}, {76, 36}, {76, 44}})
+                    read.push_back(CallBuiltin(Draw_Builtins(), "draw_getpixel", Real(x), Real(y)).real);
+            });
+            DrawRoom();
+            EXPECT_THAT(read, testing::ElementsAre(0, 255, 255, 0)) << hasViews << " " << scale;
+        }
 }
 
 TEST_F(RoomPictures, ViewsFollowAndTurn) {
