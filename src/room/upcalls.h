@@ -29,8 +29,7 @@ bool Sequence_Exists(int sequence);
 int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
 void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
-void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer,
-                               const LayerSequenceElement& element);
+void Layer_DrawSequenceElement(const LayerSequenceElement& element);
 
 // --- runner
 

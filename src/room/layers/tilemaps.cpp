@@ -9,6 +9,7 @@
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_pages.h"
 #include "graphics/textures/textures.h"
+#include "graphics/view/view.h"
 #include "room/layers/layers.h"
 #include "sprite/backgrounds.h"
 #include "value/conversions.h"
@@ -161,14 +162,14 @@ struct CellRange {
 };
 // The cells along one axis that reach into the visible part.
 CellRange FindVisible(float from, float to, float position, int32_t tileSize, int32_t count) {
-    const float origin = std::trunc(position), size = float(tileSize);
+    const float size = float(tileSize);
     const auto cell = [&](float number) {
         return number > 0 ? static_cast<int32_t>(std::min(number, float(count))) : 0; // 0 for NaN, too
     };
-    return {cell((from - origin) / size), cell((to - origin + size) / size)};
+    return {cell((from - position) / size), cell((to - position + size) / size)};
 }
 
-void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const Place& place) {
+void Draw(const LayerTilemapElement& tilemap, const Place& place) {
     const std::optional<TileTexture> texture = FindTexture(tilemap.tileset);
     if (!texture || tilemap.cells.empty()) return;
     const TileGrid& tiles = texture->Tiles();
@@ -176,6 +177,7 @@ void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const P
     const auto frame = static_cast<uint32_t>(Real_ToInt32(tilemap.frame));
     CellRange rows{0, tilemap.height}, columns{0, tilemap.width};
     if (!texture->trimmed) {
+        const CullRectangle area = GR_FindVisibleArea();
         rows = FindVisible(area.top, area.bottom, place.y, tiles.tileHeight, tilemap.height);
         columns = FindVisible(area.left, area.right, place.x, tiles.tileWidth, tilemap.width);
     }
@@ -198,14 +200,13 @@ void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const P
 
 } // namespace
 
-void Tilemap_Draw(const CullRectangle& area, const RoomLayer& layer, const LayerTilemapElement& tilemap) {
-    Draw(area, tilemap, {tilemap.x + layer.x, tilemap.y + layer.y, GR_Depth});
+void Tilemap_Draw(const RoomLayer& layer, const LayerTilemapElement& tilemap) {
+    Draw(tilemap, {tilemap.x + layer.x, tilemap.y + layer.y, GR_Depth});
 }
 
-void Tilemap_DrawAt(const CullRectangle& area, const LayerTilemapElement& tilemap, float x, float y,
-                    float depth) {
+void Tilemap_DrawAt(const LayerTilemapElement& tilemap, float x, float y, float depth) {
     const DepthScope scope(depth);
-    Draw(area, tilemap, {x, y, depth});
+    Draw(tilemap, {x, y, depth});
 }
 
 void Tile_Draw(int32_t tileset, uint32_t tile, int32_t frame, float x, float y, float depth) {

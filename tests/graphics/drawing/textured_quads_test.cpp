@@ -96,6 +96,60 @@ TEST_F(PictureDrawing, TiledQuads) {
     EXPECT_TRUE(MatchesStored(TakePicture(), "tiles"));
 }
 
+TEST_F(PictureDrawing, MirroredTilesFillTheViewToo) {
+    const int texture = MakeTexture(Arrow());
+    LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
+    const TPageEntry* arrow = pictures["arrow"];
+    const auto tiledAsByHand = [&](int width, int height, auto drawTiled, auto drawOne) {
+        GR_Draw_Clear(0xFF000000);
+        drawTiled();
+        const Picture tiled = TakePicture();
+        GR_Draw_Clear(0xFF000000);
+        for (int x = 7 - width; x < WIDTH + width; x += width)
+            for (int y = 3 - height; y < HEIGHT + height; y += height)
+                drawOne(float(x), float(y));
+        return tiled.pixels == TakePicture().pixels;
+    };
+    EXPECT_TRUE(tiledAsByHand(
+        24, 40, [&] { GR_TPE_DrawTiled(arrow, 5, 5, 7, 3, -1, -2, true, true, WHITE, 1); },
+        [&](float x, float y) { GR_TPE_DrawExt(arrow, 0, 0, x, y, -1, -2, 0, WHITE, 1); }));
+    EXPECT_TRUE(tiledAsByHand(
+        16, 24,
+        [&] { GR_Texture_DrawTiled(texture, 0, 0, 7, 3, -1, -2, true, true, 0, 0, WIDTH, HEIGHT, WHITE, 1); },
+        [&](float x, float y) { GR_Texture_DrawExt(texture, 0, 0, x, y, -1, -2, 0, WHITE, 1); }));
+}
+
+// Some packers keep large pictures at half their size.
+TEST_F(PictureDrawing, WhatIsStoredSmallerLooksTheSameInEveryWay) {
+    LoadedPictures pictures({{"arrow", Arrow()}, {"other", Arrow()}});
+    const OwnedPageEntry entry = TexturePage_NewEntry();
+    *entry = *pictures["arrow"];
+    entry->targetWidth = entry->fullWidth = 32;
+    entry->targetHeight = entry->fullHeight = 24;
+    const auto pictureOf = [](auto draw) {
+        GR_Draw_Clear(0xFF000000);
+        draw();
+        return TakePicture().pixels;
+    };
+    const auto whole = pictureOf([&] { GR_TPE_Draw(entry.get(), 10, 20); });
+    EXPECT_TRUE(whole == pictureOf([&] {
+                    for (float left : {0.0f, 16.0f})
+                        GR_TPE_DrawGeneral(entry.get(), left, 0, 16, 24, 10 + left, 20, 1, 1, 0, WHITE, WHITE,
+                                           WHITE, WHITE, 1);
+                }));
+    EXPECT_TRUE(whole == pictureOf([&] {
+                    GR_Draw_PrimitiveBegin(TRIANGLE_STRIP, reinterpret_cast<intptr_t>(entry.get()));
+                    for (float v : {0.0f, 1.0f})
+                        for (float u : {0.0f, 1.0f})
+                            GR_Draw_VertexTexture(10 + u * 32, 20 + v * 24, u, v);
+                    GR_Draw_PrimitiveEnd();
+                }));
+    const TextureEntry& page = *GR_Texture_GetEntry(entry->texture);
+    const auto uvs = TexturePage_GetUVs(reinterpret_cast<intptr_t>(entry.get()));
+    EXPECT_FLOAT_EQ(float(uvs[2] - uvs[0]), 16 * page.texelWidth);
+    EXPECT_FLOAT_EQ(float(uvs[3] - uvs[1]), 12 * page.texelHeight);
+}
+
 struct QuadCorner {
     float x, y;
     bool operator==(const QuadCorner&) const = default;
@@ -118,7 +172,7 @@ TEST_F(RecordedDrawing, QuadsAreRefusedOrCutAsCallersExpect) {
     EXPECT_FALSE(GR_Texture_Draw(-1, 0, 0));
     EXPECT_FALSE(GR_TPE_Draw(nullptr, 0, 0));
     EXPECT_FALSE(GR_TPE_DrawExt(&lost, 0, 0, 0, 0, 1, 1, 0, WHITE, 1));
-    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, -1, 1, true, true, WHITE, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, 0, 1, true, true, WHITE, 1));
     EXPECT_FALSE(GR_TPE_DrawTiled(&empty, 0, 0, 0, 0, 1, 1, true, true, WHITE, 1));
     EXPECT_FALSE(
         GR_Texture_DrawTiled(arrow->texture, 0, 0, 0, 0, 0.001f, 1, true, true, 0, 0, 9, 9, WHITE, 1));

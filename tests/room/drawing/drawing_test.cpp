@@ -9,6 +9,7 @@
 #include "room/layers/tilemaps.h"
 #include "room/room_world.h"
 #include "script/errors.h"
+#include "script/methods.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_drawing.h"
 #include "support/call_builtin.h"
@@ -133,6 +134,49 @@ TEST_F(RoomPictures, AnErrorNamesTheSpriteThatCannotBeCutAndItsLayer) {
     };
     EXPECT_THAT(report("spr_wall"), HasSubstr("\nof the background spr_wall on the layer Walls:\n"));
     EXPECT_THAT(report("spr_flag"), HasSubstr("\nof the tile spr_flag on the layer Assets:\n"));
+}
+
+Matrix ScriptMatrix;
+template<const Matrix& World> ScopedValue ScriptThatSets() {
+    ScopedValue method;
+    Method_NewValue(method);
+    static_cast<CScriptRef*>(method.object)->builtin = [](RValue&, CInstance*, CInstance*, int, RValue*) {
+        GR_SetMatrix(MATRIX_WORLD, World);
+        GR_InvalidateCullRect();
+    };
+    return method;
+}
+
+// As screen shake, parallax and zoom need it.
+TEST_F(RoomPictures, WhatALayerShowsFollowsTheMatrixOfItsScript) {
+    packer::Layer map{.name = "Map"}, tiles{.name = "Tiles"};
+    map.tilemap = packer::Tilemap{"tiles", 100, std::vector<uint32_t>(100 * 100, 1)};
+    for (int place = 0; place < 20 * 20; ++place)
+        tiles.tiles.push_back({.picture = "spr_wall",
+                               .x = place % 20 * 40,
+                               .y = place / 20 * 40,
+                               .width = 4,
+                               .height = 4,
+                               .scaleX = 10,
+                               .scaleY = 10});
+    const Matrix cases[] = {
+        {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -100, 70, 0, 1},         // moved
+        {0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},       // shrunk
+        {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 0, 0, 160, -30, 0, 1},        // turned, without any depth
+        {0.5f, 0, 0.8f, 0, 0, 1, 0, 0, -0.8f, 0, 0.5f, 0, 0, 0, 0, 1} // like a page that is turned over
+    };
+    for (const packer::Layer& shown : {map, tiles, Walls(0)}) {
+        CRoom& live = EnterRoom({.name = "room", .width = WIDTH, .height = HEIGHT, .layers = {shown}});
+        RoomLayer& layer = *live.layers.First();
+        layer.x = layer.y = -320.25f;
+        layer.SetBeginScript(ScriptThatSets<ScriptMatrix>());
+        layer.SetEndScript(ScriptThatSets<IDENTITY_MATRIX>());
+        for (const Matrix& matrix : cases) {
+            ScriptMatrix = matrix;
+            EXPECT_EQ(std::ranges::count(Draw().pixels, 0xFF000000), 0)
+                << layer.name << " " << &matrix - cases;
+        }
+    }
 }
 
 // Pixels are counted in the room's units, however many the application surface has.
