@@ -1,12 +1,7 @@
 // What rooms expect of the floors above them.
 #pragma once
 
-#include <cstdint>
-
-#include "graphics/view/view.h"
-
 class CPhysicsWorld;
-class RoomLayer;
 struct LayerSequenceElement;
 
 // --- physics: the world of a live room
@@ -30,7 +25,3 @@ int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
 void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
 void Layer_DrawSequenceElement(const LayerSequenceElement& element);
-
-// --- runner
-
-int64_t Run_GetCurrentFrame(); // of a session with other players

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
@@ -22,6 +23,8 @@ bool CullingDisabled = false;
 bool InGuiPass = false;
 ApplicationSurfaceState ApplicationSurface;
 PortScale ViewPortScale;
+const StartValue ViewAtStart(DrawEventsEnabled, GR_Depth, CullingDisabled, InGuiPass, ApplicationSurface,
+                             ViewPortScale);
 
 namespace {
 
