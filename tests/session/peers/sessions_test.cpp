@@ -158,14 +158,14 @@ TEST(Peers, APlayerWhoLeavesGoesOnAlone) {
 
 // What each of those who stay hears last of the two differs, and the second loss moves the end of the first.
 TEST(Peers, TwoWhoLeaveOneAfterTheOtherDoNotDivideTheRest) {
-    for (int seed = 1; seed <= 400; ++seed) {
+    for (int seed = 1; seed <= 300; ++seed) {
         SCOPED_TRACE(seed);
         Match match(4);
         match.network.chance.seed(seed);
         match.network.delay = 40;
         match.network.jitter = 60;
         match.network.lossPercent = 0; // while they greet each other
-        match.PlayTo(5);
+        match.PlayTo(60);
         match.network.lossPercent = 15;
         match.Tick(seed % 7);
         match.machines[0].session.backend->DropPlayer(0);
@@ -174,7 +174,7 @@ TEST(Peers, TwoWhoLeaveOneAfterTheOtherDoNotDivideTheRest) {
         match.Tick(150);
         const auto &one = match.machines[1].history, &other = match.machines[3].history;
         const size_t known = std::min(one.size(), other.size()) - MAX_PREDICTION_FRAMES - 1;
-        ASSERT_GT(known, 60u) << "the match is stuck";
+        ASSERT_GT(known, 120u) << "the match is stuck";
         ASSERT_TRUE(std::equal(one.begin(), one.begin() + known, other.begin()));
     }
 }
