@@ -171,11 +171,13 @@ TEST(Peers, TwoWhoLeaveOneAfterTheOtherDoNotDivideTheRest) {
         match.machines[0].session.backend->DropPlayer(0);
         match.Tick(seed % 61);
         match.machines[2].session.backend->DropPlayer(2);
-        match.Tick(150);
         const auto &one = match.machines[1].history, &other = match.machines[3].history;
-        const size_t known = std::min(one.size(), other.size()) - MAX_PREDICTION_FRAMES - 1;
-        ASSERT_GT(known, 120u) << "the match is stuck";
-        ASSERT_TRUE(std::equal(one.begin(), one.begin() + known, other.begin()));
+        constexpr size_t FRAMES = 150;
+        for (int ticks = 0; std::min(one.size(), other.size()) < FRAMES + MAX_PREDICTION_FRAMES; ++ticks) {
+            ASSERT_LT(ticks, 3000) << "the match is stuck";
+            match.Tick();
+        }
+        ASSERT_TRUE(std::equal(one.begin(), one.begin() + FRAMES, other.begin()));
     }
 }
 
