@@ -23,9 +23,9 @@ void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* r
                  int argc, RValue* args);
 
 // Turns an instruction stream into the form the interpreter runs. Checks branch targets, operand ends, string
-// and argument numbers; damaged code is a runtime error. Armed breakpoints are seen through to the words they
-// replaced.
-std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer);
+// and argument numbers; damaged code is a runtime error, which names the entry. Armed breakpoints are seen
+// through to the words they replaced.
+std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer, const CCode* entry);
 
 // Where interpreted code is running right now, for error reports.
 struct RunningCode {
