@@ -112,6 +112,23 @@ TEST(SequencePlayback, EventsComeInTheOrderOfTheFrame) {
     EXPECT_EQ(played.TakeNotes(), "destroy clean");
 }
 
+TEST(SequencePlayback, AMethodIsItsOwnersAgainAfterTheEvent) {
+    PlayedGame played(SequenceGame({{}}));
+    const Value owner = Call("instance_create_depth", {0, 0, 0, ACTOR}), element = Play(0);
+    const WZObjectBase* self = nullptr;
+    const Value method = MethodOf([&](const Value& caller) {
+        self = caller.object;
+        Error_Raise("oh");
+    });
+    RValue& bound = RValue_GetMethod(method)->boundSelf;
+    bound = StructOf(CInstance_FindById(RValue_ToInt32(owner)));
+    Set(Call("sequence_get", {0}), "event_destroy", method);
+    const CSequenceInstance* instance = &InstanceOf(element);
+    Check({{"layer_sequence_destroy", {element}, "error: oh"}});
+    EXPECT_EQ(self, instance);
+    EXPECT_EQ(bound.object, CInstance_FindById(RValue_ToInt32(owner)));
+}
+
 // Everything that the nodes below one say, in their order.
 std::vector<float> Flatten(const TrackEvalNode* node) {
     std::vector<float> values;

@@ -11,6 +11,7 @@
 #include "script/errors.h"
 #include "script/reports/running_part.h"
 #include "sequence/playback/sequence_instances.h"
+#include "value/objects/unbound_method.h"
 #include "value/scoped_value.h"
 
 // --- event members -----------------------------------------------------------------------------------------
@@ -22,11 +23,11 @@ CScriptRef* FindMember(WZObjectBase& holder, const char* name) {
     return member ? RValue_GetMethod(*member) : nullptr;
 }
 
-// Whatever the method was bound to, it is about the sequence instance.
+// Whatever the method is bound to, this call is about the sequence instance.
 void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self) {
     CScriptRef* method = FindMember(holder, name);
     if (!method || ExceptionInFlight.unwinding) return;
-    method->boundSelf = RValue::Real(0);
+    const UnboundMethod unbound(*method);
     ScopedValue result;
     Call_ScriptFunction(&self, &self, result, method, 0, nullptr);
 }
