@@ -248,6 +248,22 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     EXPECT_EQ(Show(Get(playing, "elementID")), "-1");
 }
 
+TEST(SequenceInstances, TheActorsOfANestedSequenceAreSeenWhileItPlaysAndAtTheEndOfAll) {
+    for (const auto& [length, seen] : {std::pair{12.0f, "00011110000000"}, {8.0f, "00011111111111"}}) {
+        PlayedGame played(SequenceGame(
+            {{.name = "inner", .tracks = {Showing(TrackKind::instance, "obj_actor", 0, 60)}},
+             {.name = "outer", .length = length, .tracks = {Showing(TrackKind::sequence, "inner", 4, 4)}}}));
+        const Value element = Play("outer");
+        std::string visible;
+        for (int step = 0; step < 14; ++step) {
+            played.Frames(1);
+            const int id = InstanceOf(element).instances.values.at(0).instanceID;
+            visible += CInstance_FindById(id)->Has(INSTANCE_VISIBLE) ? '1' : '0';
+        }
+        EXPECT_EQ(visible, seen);
+    }
+}
+
 TEST(SequenceInstances, AnInstanceOfTheGameIsDrawnOnceWhileItPlaysARoleAndAfterwards) {
     const Track role = Showing(TrackKind::instance, "obj_actor", 0, 60);
     packer::GameBuilder game =

@@ -227,13 +227,17 @@ void Start(CSequenceInstance& instance, int32_t layer) {
     if (sequence && instance.elementID >= 0) SequenceInstance_CreateEmitters(instance, *sequence);
 }
 
-// Also a voice whose key was not reached at all falls silent, and an instance of the game's own that plays
-// such a role is free again: the track may lie in a nested sequence that is over.
+// Also a voice whose key was not reached at all falls silent, its instance is hidden, and one of the game's
+// own that plays such a role is free again: the track may lie in a nested sequence that is over.
 void EndUnwanted(CSequenceInstance& instance, bool all) {
     for (EmitterBinding& binding : instance.emitters.values)
         if (!std::exchange(binding.wanted, false) || all) binding.StopVoice();
-    for (InstanceBinding& binding : instance.instances.values)
-        if ((!std::exchange(binding.wanted, false) && !binding.owned) || all) LetGo(binding, instance);
+    for (InstanceBinding& binding : instance.instances.values) {
+        const bool isWanted = std::exchange(binding.wanted, false);
+        CInstance* unseen = !isWanted && binding.owned ? CInstance_FindById(binding.instanceID) : nullptr;
+        if (unseen) unseen->Set(INSTANCE_VISIBLE, false);
+        if (all || (!isWanted && !binding.owned)) LetGo(binding, instance);
+    }
 }
 
 void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
