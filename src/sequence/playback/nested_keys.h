@@ -7,8 +7,7 @@
 #include "sequence/playback/eval_nodes.h"
 #include "sequence/playback/track_paths.h"
 
-// The whole frame that the head is in decides. At the very end of the outer sequence, its last key still
-// shows.
+// The whole frame that the head is in decides. But at the very end of the outer sequence, its last key shows.
 struct NestedKey : KeyAt<CSequenceTrackKey> {
     NestedKey(CSequenceBaseTrack& track, float head, float length)
         : KeyAt(Track_GetKeyframeStore(track), head, length) {
