@@ -86,7 +86,6 @@ void Audio_Shutdown() {
     Audio_FreeEmitters();
     Audio_FreeVoices();
     Audio_FreeSounds();
-    AudioListener_Init();
     WZOpenAL_Close();
     AudioSwitchedOff = AudioEnabled = false;
 }

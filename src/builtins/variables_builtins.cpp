@@ -270,8 +270,8 @@ constexpr QuickForm QUICK_FORMS[] = {
     {GlobalGet, "t", QuickGlobalGet},
     QUICK_ROUTINE<Remove, "vt", IsStruct>,
     {Exists, "vv", QuickExists},
-    {Get, "vv", QuickGet},
-    {Set<Answer::nothing>, "vvv", QuickSet},
+    {Get, "vv", QuickGet, QuickStep::STRUCT_GET},
+    {Set<Answer::nothing>, "vvv", QuickSet, QuickStep::STRUCT_SET},
 };
 
 } // namespace

@@ -4,6 +4,7 @@
 
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
@@ -15,6 +16,7 @@
 #include "value/conversions.h"
 
 int32_t CurrentRoomIndex = 0;
+const StartValue RoomAtStart(CurrentRoomIndex);
 std::vector<std::unique_ptr<CRoom>> LiveRoomSlots;
 std::vector<CarriedInstance> CarriedInstances;
 

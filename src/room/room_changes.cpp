@@ -1,11 +1,13 @@
 #include "room/room_changes.h"
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "object/variables/game_state.h"
 #include "room/live_room.h"
 #include "script/errors.h"
 
 int RoomChangeRequest = ROOM_CHANGE_NONE;
+const StartValue RequestAtStart(RoomChangeRequest);
 
 namespace {
 

@@ -21,12 +21,6 @@ int32_t LastTileID = 0;
 void Room_Init() {
     RoomTemplates.clear();
     Room_LoadOrder({});
-    Gui = {};
-    InGuiPass = false;
-    ViewPortScale = {};
-    TileGlobalMask = TILE_DEFAULT_MASK;
-    LayerTargetRoom = -1;
-    LayerForcedDepth = {};
     Layer_EndScriptInstance();
 }
 

@@ -169,7 +169,7 @@ class CRoom : public EngineObject, public RoomInstances {
 
 // --- the table of templates ---
 extern std::vector<std::unique_ptr<CRoom>> RoomTemplates; // null for empty places
-void Room_Init(); // also puts the GUI's size and the scale of the view ports back
+void Room_Init();
 bool Room_Load(ByteReader chunk, const ByteReader& file);
 void Room_LoadOrder(std::vector<int32_t> order); // in which the next and the previous room are found
 void Room_Free();                                // live rooms included

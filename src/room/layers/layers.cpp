@@ -5,6 +5,7 @@
 
 #include "core/check.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "object/instances/instance_services.h"
 #include "room/layers/layer_links.h"
 #include "room/layers/layer_scripts.h"
@@ -21,6 +22,8 @@ namespace {
 int32_t LastLayerID = 0;
 int32_t HighestLoadedLayerID = 0;
 int32_t LastElementID = -1;
+const StartValue LayersAtStart(LayerTargetRoom, LayerForcedDepth, LastLayerID, HighestLoadedLayerID,
+                               LastElementID);
 
 } // namespace
 

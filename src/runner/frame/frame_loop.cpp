@@ -8,6 +8,7 @@
 #include "core/check.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "data/buffers/buffer_table.h"
 #include "debug/debugger.h"
@@ -47,6 +48,7 @@
 bool GameRunning = false;
 int64_t Run_StepDelta = 0;
 bool Run_IsPaused = false;
+const StartValue FramesAtStart(GameRunning, Run_StepDelta, Run_IsPaused);
 
 namespace {
 

@@ -192,9 +192,9 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset,   Extension_FreeAll, Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init,
-    Background_Init, Font_Init,         Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,
-    Cameras_Init,    Audio_FreeSounds,  Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
+    Extension_FreeAll, Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,         Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+    Audio_FreeSounds,  Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
 };
 
 void CreateGlobalObject() {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "files/disk_paths.h"
 #include "files/upcalls.h"
 #include "host/desktop/dialogs.h"
@@ -20,6 +21,7 @@
 #include "script/link_record.h"
 
 std::string Run_GameFilePath;
+const StartValue PathAtStart(Run_GameFilePath);
 std::vector<uint8_t> GameFile;
 
 // --- reading -----------------------------------------------------------------------------------------------

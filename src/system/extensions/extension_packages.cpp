@@ -5,6 +5,7 @@
 
 #include "builtins/random.h"
 #include "core/byte_reader.h"
+#include "core/start_value.h"
 #include "host/os/libraries.h"
 #include "object/record_allowance.h"
 #include "room/engine_instance.h"
@@ -17,6 +18,7 @@
 #include "value/scoped_value.h"
 
 IniFile ExtensionOptions;
+const StartValue OptionsAtStart(ExtensionOptions);
 
 namespace {
 
