@@ -25,7 +25,7 @@ void Audio_Init(bool switchedOff, bool wantedByGame) {
     constexpr int CHANNELS_AT_START = 128;
     AudioSwitchedOff = switchedOff;
     AudioEnabled = wantedByGame && !switchedOff;
-    if (!switchedOff) SoundHardware::Init();
+    SoundHardware::Init();
     if (!AudioEnabled) return;
     if (!Sounds.assets.empty()) SoundHardware::StartOutput();
     Audio_CreateSources(CHANNELS_AT_START);

@@ -7,7 +7,7 @@
 #include "core/start_value.h"
 #include "core/text/text_encodings.h"
 #include "files/disk_paths.h"
-#include "files/upcalls.h"
+#include "files/game_folders.h"
 #include "host/os/files.h"
 
 bool SandboxSwitchedOff = false;

@@ -8,6 +8,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/upcalls.h"
@@ -209,7 +210,7 @@ void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
 bool CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
     if (PendingDestroyCount == 0) return false;
     bool found = false;
-    const int64_t frame = Run_GetCurrentFrame();
+    const int64_t frame = PlayedFrame.number;
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
         const bool waits = instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED);

@@ -6,9 +6,9 @@
 
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
+#include "object/instances/engine_instances.h"
 #include "object/objects.h"
 #include "room/cameras/cameras.h"
-#include "room/engine_instance.h"
 #include "room/layers/layer_links.h"
 #include "room/layers/layer_scripts.h"
 #include "room/live_room.h"
@@ -245,7 +245,7 @@ std::unordered_map<int32_t, CInstance*> Room_DiscardLive() {
     for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
         if (room) note(*room);
 
-    // The collector keeps it only while a room runs, and the save may name none.
+    // What the scripts of cameras have kept in it is no part of the save.
     EngineInstance_End(Cameras.scriptInstance);
     CollisionTree_Reset();
     Room_SetCurrent(nullptr);

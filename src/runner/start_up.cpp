@@ -9,6 +9,7 @@
 #include "debug/debugger.h"
 #include "debug/upcalls.h"
 #include "files/formats/high_scores.h"
+#include "files/game_folders.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "rollback/rollback.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
@@ -133,7 +134,7 @@ TEST(FramesAgain, FindEverythingAsItWas) {
         CInstance* keeper = Object_Get(KEEPER)->instances.First();
         if (!keeper) keeper = Object_Get(OTHER)->instances.First();
         EXPECT_EQ(Show(keeper->GetVarByName("result")), deed.result);
-        EXPECT_EQ(Rollback.currentFrame, 70);
+        EXPECT_EQ(PlayedFrame.number, 70);
     }
 }
 

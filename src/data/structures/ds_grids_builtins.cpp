@@ -2,7 +2,6 @@
 #include "data/builtin_tables.h"
 #include "data/structures/ds_lookup.h"
 #include "script/builtin_functions.h"
-#include "script/upcalls.h"
 #include "value/arguments.h"
 
 namespace {

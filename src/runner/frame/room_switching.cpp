@@ -13,7 +13,9 @@
 #include "input/input_state.h"
 #include "input/virtual_keys/virtual_keys.h"
 #include "object/events.h"
+#include "object/instances/engine_instances.h"
 #include "object/instances/instance_services.h"
+#include "object/room_change_request.h"
 #include "object/variables/game_state.h"
 #include "particle/effects.h"
 #include "particle/particle_layers.h"
@@ -21,11 +23,8 @@
 #include "room/cameras/cameras.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/effects/layer_effects.h"
-#include "room/engine_instance.h"
-#include "room/layers/layer_scripts.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/frame/update_stages.h"
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
@@ -34,7 +33,6 @@
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"
-#include "value/upcalls.h"
 
 namespace {
 
@@ -257,9 +255,8 @@ void RunRoomCode(const CRoom& room) {
     constexpr int NO_OBJECT = -1, ROOM_CODE = -2, NO_NUMBER = -1;
     const std::shared_ptr<CCode> code = room.creationCode;
     const EventScope scope(NO_OBJECT, ROOM_CODE, NO_NUMBER);
-    CInstance* self = EngineInstance_Create();
-    RunCode(code.get(), self);
-    EngineInstance_End(self);
+    const EngineInstanceScope self;
+    RunCode(code.get(), self.instance);
 }
 
 // Everybody hears of it in turn.
@@ -374,11 +371,4 @@ void ResetRunState() {
     else
         Host_SetCursor(HostCursor::none);
     GR_SetTextureInterpolation(GameDisplay.interpolate);
-}
-
-void Run_GetEngineInstances(EngineInstances& out) {
-    out.debugger = Debug_GetEvaluationInstance(); // it outlives the rooms
-    if (!Room_Current()) return;
-    out.layerScripts = LayerScriptInstance;
-    out.cameraScripts = Cameras.scriptInstance;
 }

@@ -10,5 +10,3 @@ extern bool Runner_InAWindow; // "-inawindow" wins over the header
 
 // Fills what core/game_format.h has of the header. A damaged header leaves as DamagedData.
 void Header_Read(ByteReader chunk, const ByteReader& file);
-// The project's name becomes a folder in the player's home, and must not lead out of it.
-bool Header_CanNameFolder();

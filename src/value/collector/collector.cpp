@@ -126,14 +126,6 @@ void BeginCycle(int boundary) {
     Collector.table.AddRememberedTo(Collector.roots, boundary);
 }
 
-// Instances of the engine that run code of the game stand in no room.
-void QueueEngineInstances() {
-    EngineInstances instances;
-    Run_GetEngineInstances(instances);
-    for (WZObjectBase* instance : {instances.layerScripts, instances.cameraScripts, instances.debugger})
-        if (instance) Collector.roots.push_back(instance);
-}
-
 int TakeQuota() {
     const int count = Collector.table.Count();
     const int growth = std::max(0, count - PreviousCount);
@@ -290,7 +282,6 @@ void MarkAndSweep(int boundary, bool force) {
         int64_t start;
     } clock{generation, start};
 
-    QueueEngineInstances();
     if (!MarkUntil(start + TargetFrameTime, force)) return;
     if (!force && GC_ThreadIsBusy() && !HasGrownBy(GROWTH_FOR_WAITING)) return;
     GC_WaitForThread();

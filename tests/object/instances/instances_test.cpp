@@ -1,6 +1,7 @@
 #include <random>
 
 #include "object/builtin_tables.h"
+#include "object/instances/engine_instances.h"
 #include "object/object_world.h"
 #include "script/methods.h"
 #include "script/upcalls.h"
@@ -111,6 +112,18 @@ TEST_F(Instances, StandInTheRoomByDepthAndThenByArrival) {
     EXPECT_EQ(Walk(TARGET_ALL), "51423");
     EXPECT_EQ(Call(Instance_Builtins(), "instance_id_get", nullptr, {0}), 100005);
     EXPECT_EQ(Call(Instance_Builtins(), "instance_id_get", nullptr, {5}), -4);
+}
+
+// They stand in no room, and yet the collector must leave them alone.
+TEST_F(Instances, OfTheEngineLiveUntilItEndsThem) {
+    CInstance* holder = EngineInstance_Create();
+    const auto address = reinterpret_cast<uintptr_t>(holder);
+    GC_Collect();
+    EXPECT_TRUE(GC_FindObject(address));
+    EngineInstance_End(holder);
+    EXPECT_FALSE(holder);
+    GC_Collect();
+    EXPECT_FALSE(GC_FindObject(address));
 }
 
 // --- destruction ---

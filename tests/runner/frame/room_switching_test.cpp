@@ -5,16 +5,17 @@
 
 #include "collision/collision_tree.h"
 #include "object/events.h"
+#include "object/instances/engine_instances.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/room_change_request.h"
 #include "room/cameras/cameras.h"
-#include "room/engine_instance.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "script/builtin_variables.h"
 #include "support/played_game.h"
+#include "value/collector/collector.h"
 
 using packer::GameBuilder;
 

@@ -1,4 +1,4 @@
-#include "builtins/random.h"
+#include "value/random.h"
 
 #include <algorithm>
 #include <array>
