@@ -31,10 +31,9 @@ template<class Stream> void StreamMotion(Stream& stream, InstanceMotionState& mo
 }
 
 // The new instance has these from its object, or they tell of lists and sequences that it is not in.
-constexpr uint32_t NOT_FROM_SAVE = INSTANCE_SOLID | INSTANCE_VISIBLE | INSTANCE_MANAGED |
-                                   INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER | INSTANCE_IN_COLLISION_TREE |
-                                   INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST |
-                                   INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE;
+constexpr uint32_t NOT_FROM_SAVE =
+    INSTANCE_MANAGED | INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER | INSTANCE_IN_COLLISION_TREE |
+    INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST | INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE;
 
 } // namespace
 
@@ -59,7 +58,6 @@ void CInstance_Serialise(CInstance& instance, SaveWriter& writer) {
 SavedInstance CInstance_ReadSaved(SaveReader& reader) {
     SavedInstance saved;
     reader(saved.id, saved.flags, saved.object);
-    if (!Object_Exists(saved.object)) reader.Fail("an instance is of an object that does not exist");
     saved.fields = reader;
     reader.Skip(PLAIN_FIELDS * NUMBER);
     if (reader.ReadBool32()) reader.Skip(MOTION_FIELDS * NUMBER);
