@@ -321,12 +321,15 @@ TEST(SavedGame, KeepsWhoIsHiddenOrSolidAndThoseWithoutAnObject) {
         Call("variable_instance_set", {orphan, "mood", "calm"});
         first(WALKER)->Set(INSTANCE_VISIBLE, false);
         first(MOVER)->SetSolid(true);
+        first(MOVER)->Set(INSTANCE_VISIBLE, false);
+        first(MOVER)->Set(INSTANCE_IN_SEQUENCE); // which hides it for now
         bytes = Save();
     }
     PlayedGame startedAnew(EventfulGame(true)); // which has not added the object
     ASSERT_TRUE(GameSave_Load(bytes));
     EXPECT_FALSE(first(WALKER)->Has(INSTANCE_VISIBLE));
     EXPECT_TRUE(first(MOVER)->Has(INSTANCE_SOLID));
+    EXPECT_TRUE(first(MOVER)->Has(INSTANCE_VISIBLE));
     startedAnew.Frames(2);
     Check(
         {{"variable_instance_get", {orphan, "mood"}, "'calm'"}, {"instance_destroy", {orphan}, "undefined"}});
