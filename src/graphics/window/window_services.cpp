@@ -93,8 +93,9 @@ int Window_GetX() { return Window() ? Host_GetWindowPosition(Window()).x : 0; }
 int Window_GetY() { return Window() ? Host_GetWindowPosition(Window()).y : 0; }
 
 void Window_SetPosition(int x, int y) {
-    if (Window() && !GameDisplay.fullscreenWanted)
-        Host_SetWindowPosition(Window(), {OnDesktop(x), OnDesktop(y)});
+    if (!Window() || GameDisplay.fullscreenWanted) return;
+    GameDisplay.placeAsked = {OnDesktop(x), OnDesktop(y)};
+    Host_SetWindowPosition(Window(), *GameDisplay.placeAsked);
 }
 
 void Window_SetSize(int width, int height) {
@@ -113,6 +114,7 @@ void Window_SetRectangle(int x, int y, int width, int height) {
 
 void Window_Center() {
     if (!Window() || GameDisplay.fullscreenWanted) return;
+    GameDisplay.placeAsked.reset();
     HostSize size = Host_GetWindowSize(Window());
     HostFrame frame = Host_GetWindowFrame(Window());
     int outerWidth = size.width + frame.left + frame.right,

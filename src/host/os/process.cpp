@@ -72,6 +72,10 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
     SDL_SetHint(SDL_HINT_VIDEO_MINIMIZE_ON_FOCUS_LOSS, "0");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    // The click that brings the window to the front is meant for what it hits there.
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
+    // Games name the buttons of a gamepad by their place, whatever is printed on them.
+    SDL_SetHint(SDL_HINT_GAMECONTROLLER_USE_BUTTON_LABELS, "0");
 
     if (SDL_Init(SDL_INIT_EVENTS) != 0 || SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
         Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());
@@ -179,8 +183,9 @@ size_t Host_StackBytesLeft() {
 }
 
 // The C library would hand the top of the heap back to the system whenever it is free, and get it again
-// cleared: several times in a frame, as the graphics driver takes and frees its lists of commands. Both limits
-// are set, since it stops adapting them once it is told one. Whatever is linked with the engine begins so.
+// cleared: several times in a frame, as the graphics driver takes and frees its lists of commands. Both
+// limits are set, since it stops adapting them once it is told one. Whatever is linked with the engine begins
+// so.
 const bool heapIsKept = [] {
     constexpr int MEGABYTE = 1 << 20;
     return mallopt(M_TRIM_THRESHOLD, 64 * MEGABYTE) != 0 && mallopt(M_MMAP_THRESHOLD, 32 * MEGABYTE) != 0;

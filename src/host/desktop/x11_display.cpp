@@ -1,4 +1,4 @@
-#include "host/desktop/bare_display.h"
+#include "host/desktop/x11_display.h"
 
 #include "host/os/libraries.h"
 
@@ -33,20 +33,44 @@ bool HasManager(Display* display) {
     return type != None;
 }
 
-} // namespace
+struct NativeWindow {
+    Display* display = nullptr; // null when the window is on another kind of display
+    Window number = 0;
+};
 
-void BareDisplay_CoverScreen(HostWindow* window) {
+NativeWindow Native(HostWindow* window) {
     SDL_SysWMinfo native;
     SDL_VERSION(&native.version);
-    if (!SDL_GetWindowWMInfo(window, &native) || native.subsystem != SDL_SYSWM_X11) return;
-    Display* display = native.info.x11.display;
-    if (HasManager(display)) return;
+    if (!SDL_GetWindowWMInfo(window, &native) || native.subsystem != SDL_SYSWM_X11) return {};
+    return {native.info.x11.display, native.info.x11.window};
+}
+
+} // namespace
+
+void X11_CoverBareScreen(HostWindow* window) {
+    const auto [display, number] = Native(window);
+    if (!display || HasManager(display)) return;
     SDL_Rect screen;
     const auto place = X11<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
     if (place && SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen) == 0)
-        place(display, native.info.x11.window, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
+        place(display, number, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
 }
 
+HostSize X11_GetWindowSize(HostWindow* window) {
+    const auto [display, number] = Native(window);
+    const auto measure = display ? X11<decltype(XGetGeometry)>("XGetGeometry") : nullptr;
+    Window root;
+    int x, y;
+    unsigned width, height, border, depth;
+    if (!measure || !measure(display, number, &root, &x, &y, &width, &height, &border, &depth))
+        return Host_GetWindowSize(window);
+    return {int(width), int(height)};
+}
+
+unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
+
 #else
-void BareDisplay_CoverScreen(HostWindow*) {}
+void X11_CoverBareScreen(HostWindow*) {}
+HostSize X11_GetWindowSize(HostWindow* window) { return Host_GetWindowSize(window); }
+unsigned long X11_GetGameWindow() { return 0; }
 #endif
