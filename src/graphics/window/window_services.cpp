@@ -107,8 +107,10 @@ void Window_SetSize(int width, int height) {
 }
 
 void Window_SetRectangle(int x, int y, int width, int height) {
-    Window_SetPosition(x, y);
     Window_SetSize(width, height);
+    if (Window() && !GameDisplay.fullscreenWanted && GameDisplay.pendingSize != NO_SIZE)
+        Host_SetWindowSize(Window(), GameDisplay.pendingSize); // while it is maximised it would not move
+    Window_SetPosition(x, y);
     GameDisplay.skipReposition = true;
 }
 

@@ -192,6 +192,21 @@ class AnsweredDialog : public HostDialog {
     HostAnswer answer;
 };
 
+// A modal one has the keys even after a click on the game, which stands still.
+std::unique_ptr<HostDialog> Open(const HostQuestion& question, bool modal) {
+    if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
+    if (PlayerAnswers()) {
+        int output = -1;
+        std::vector<std::string> arguments = Arguments(question);
+        if (modal) arguments.push_back("--modal");
+        const pid_t process = Start(std::move(arguments), output);
+        if (process > 0) return std::make_unique<ProgramDialog>(process, output);
+        LogMissingProgram();
+    }
+    LogUnseen(question.caption, question.text);
+    return std::make_unique<AnsweredDialog>(HostAnswer());
+}
+
 } // namespace
 
 bool Host_CanShowDialogs() { return replacement || (Host_HasDisplay() && Host_DialogsAllowed()); }
@@ -209,20 +224,10 @@ int Host_ShowMessage(const HostMessage& message) {
     return -1;
 }
 
-std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) {
-    if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
-    if (PlayerAnswers()) {
-        int output = -1;
-        const pid_t process = Start(Arguments(question), output);
-        if (process > 0) return std::make_unique<ProgramDialog>(process, output);
-        LogMissingProgram();
-    }
-    LogUnseen(question.caption, question.text);
-    return std::make_unique<AnsweredDialog>(HostAnswer());
-}
+std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) { return Open(question, false); }
 
 HostAnswer Host_Ask(const HostQuestion& question) {
-    const std::unique_ptr<HostDialog> dialog = Host_OpenDialog(question);
+    const std::unique_ptr<HostDialog> dialog = Open(question, true);
     HostAnswer answer;
     while (!dialog->Finished(answer) && !Events_QuitIsUnderWay()) {
         Events_Idle();

@@ -142,7 +142,7 @@ void Host_SetWindowSize(HostWindow* window, HostSize size) {
     SDL_SetWindowSize(window, std::max(size.width, 1), std::max(size.height, 1));
 }
 HostSize Host_SettleWindowSize(HostWindow* window) {
-    const HostSize size = X11_GetWindowSize(window);
+    const HostSize size = X11_GetWindowSize(window).value_or(Host_GetWindowSize(window));
     if (size != Host_GetWindowSize(window)) SDL_SetWindowSize(window, size.width, size.height);
     return size;
 }
@@ -150,9 +150,10 @@ HostSize Host_SettleWindowSize(HostWindow* window) {
 HostPoint Host_GetWindowPosition(HostWindow* window) {
     HostPoint position;
     SDL_GetWindowPosition(window, &position.x, &position.y);
-    return position;
+    return X11_GetWindowPosition(window).value_or(position);
 }
 void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
+    SDL_PumpEvents(); // a new frame comes with one of them, and the place is that of what lies inside
     SDL_SetWindowPosition(window, position.x, position.y);
 }
 

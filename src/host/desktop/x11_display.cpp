@@ -56,21 +56,32 @@ void X11_CoverBareScreen(HostWindow* window) {
         place(display, number, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
 }
 
-HostSize X11_GetWindowSize(HostWindow* window) {
+std::optional<HostSize> X11_GetWindowSize(HostWindow* window) {
     const auto [display, number] = Native(window);
     const auto measure = display ? X11<decltype(XGetGeometry)>("XGetGeometry") : nullptr;
     Window root;
     int x, y;
     unsigned width, height, border, depth;
-    if (!measure || !measure(display, number, &root, &x, &y, &width, &height, &border, &depth))
-        return Host_GetWindowSize(window);
-    return {int(width), int(height)};
+    if (!measure || !measure(display, number, &root, &x, &y, &width, &height, &border, &depth)) return {};
+    return HostSize{int(width), int(height)};
+}
+
+std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
+    const auto [display, number] = Native(window);
+    const auto translate = display ? X11<decltype(XTranslateCoordinates)>("XTranslateCoordinates") : nullptr;
+    Window under;
+    HostPoint place;
+    if (!translate ||
+        !translate(display, number, DefaultRootWindow(display), 0, 0, &place.x, &place.y, &under))
+        return {};
+    return place;
 }
 
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
 #else
 void X11_CoverBareScreen(HostWindow*) {}
-HostSize X11_GetWindowSize(HostWindow* window) { return Host_GetWindowSize(window); }
+std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
+std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
 unsigned long X11_GetGameWindow() { return 0; }
 #endif

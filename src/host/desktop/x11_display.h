@@ -7,9 +7,10 @@
 // request that a window covers its screen. Back from full screen, the window wants a new size anyway.
 void X11_CoverBareScreen(HostWindow* window);
 
-// The size that the window has. The library goes by the one that it has asked for, which a window manager may
-// have refused. Other displays do as they are told.
-HostSize X11_GetWindowSize(HostWindow* window);
+// What the window has. The library goes by what it has asked for, which a window manager may have refused.
+// Other displays do as they are told, and answer nothing here.
+std::optional<HostSize> X11_GetWindowSize(HostWindow* window);
+std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window);
 
 // By which other programs know the window that the game draws into; 0 where there is none.
 unsigned long X11_GetGameWindow();

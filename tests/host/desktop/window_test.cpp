@@ -355,15 +355,16 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
         Host_Ask({HostQuestionKind::text, "--help", "your_name\\ $(touch x); \"", "'Ann'\n", {}, {}});
     EXPECT_TRUE(answer.accepted);
     EXPECT_EQ(answer.text, "one\ntwo");
-    EXPECT_EQ(arguments(),
-              "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n]");
+    EXPECT_EQ(
+        arguments(),
+        "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n][--modal]");
     Window owner = 0;
     std::ifstream(folder + "/owner") >> owner;
     EXPECT_EQ(owner, Native().second);
     answer = Host_Ask({HostQuestionKind::saveFile, "Save", "", "a.txt", "/games", {{"Text", "*.txt;*.md"}}});
     EXPECT_EQ(arguments(),
               "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
-              "[--file-filter=Text | *.txt *.md]");
+              "[--file-filter=Text | *.txt *.md][--modal]");
     answer = Host_Ask({HostQuestionKind::yesNo, "", "refused", "", {}, {}});
     EXPECT_FALSE(answer.accepted);
     EXPECT_EQ(answer.text, "");
