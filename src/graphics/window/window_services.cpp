@@ -108,8 +108,9 @@ void Window_SetSize(int width, int height) {
 
 void Window_SetRectangle(int x, int y, int width, int height) {
     Window_SetSize(width, height);
-    if (Window() && !GameDisplay.fullscreenWanted && GameDisplay.pendingSize != NO_SIZE)
-        Host_SetWindowSize(Window(), GameDisplay.pendingSize); // while it is maximised it would not move
+    const HostSize size = GameDisplay.pendingSize;
+    if (!GameDisplay.fullscreenWanted && size != NO_SIZE && size != ClientSize())
+        Host_SetWindowSize(Window(), size); // as long as it is maximised, it would not move
     Window_SetPosition(x, y);
     GameDisplay.skipReposition = true;
 }

@@ -150,6 +150,8 @@ HostSize Host_SettleWindowSize(HostWindow* window) {
 HostPoint Host_GetWindowPosition(HostWindow* window) {
     HostPoint position;
     SDL_GetWindowPosition(window, &position.x, &position.y);
+    // One that covers its screen begins where that does, also before it is shown.
+    if (SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN) return position;
     return X11_GetWindowPosition(window).value_or(position);
 }
 void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
