@@ -1,8 +1,8 @@
 // Damaged saves, loaded into a game that runs and played for some frames. A save that is refused must leave
 // the game as it was. With "--without-layers" the game is one of the older kind.
 #include "damage.h"
+#include "object/room_change_request.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/frame/room_switching.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/saved_game.h"

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "bench_display.h"
+#include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
@@ -32,7 +33,7 @@ namespace {
 constexpr int WIDTH = 1280, HEIGHT = 720;
 
 void StartGraphics(std::unique_ptr<GpuDevice> device) {
-    StartDisplay(std::move(device), nullptr, WIDTH, HEIGHT, DISPLAY_INTERPOLATE);
+    StartDisplay(std::move(device), nullptr, WIDTH, HEIGHT, HEADER_INTERPOLATE);
     GR_Draw_SetColourWord(0xFFFFFFFF);
 }
 

@@ -9,6 +9,7 @@
 #include "script/builtin_functions.h"
 #include "support/played_game.h"
 #include "support/shader_listings.h"
+#include "system/machine/release_mode.h"
 
 namespace {
 

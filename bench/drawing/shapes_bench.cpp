@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "bench_display.h"
+#include "core/game_format.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/textured_quads.h"
@@ -92,7 +93,7 @@ void DrawFrame(const Scene& scene) {
 
 void Measure(benchmark::State& state, std::unique_ptr<GpuDevice> device, SDL_Window* window) {
     const Scene& scene = SCENES[state.range(0)];
-    StartDisplay(std::move(device), window, WIDTH, HEIGHT, DISPLAY_INTERPOLATE);
+    StartDisplay(std::move(device), window, WIDTH, HEIGHT, HEADER_INTERPOLATE);
     GR_Draw_SetColourWord(0xFFFFFFFF);
     const std::vector<uint32_t> pixels(32 * 32, 0xC0FFFFFF);
     page = GR_Texture_CreateFromMemory(32, 32, pixels.data(), pixels.size() * 4);

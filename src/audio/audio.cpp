@@ -25,7 +25,7 @@ void Audio_Init(bool switchedOff, bool wantedByGame) {
     constexpr int CHANNELS_AT_START = 128;
     AudioSwitchedOff = switchedOff;
     AudioEnabled = wantedByGame && !switchedOff;
-    if (!switchedOff) SoundHardware::Init();
+    SoundHardware::Init();
     if (!AudioEnabled) return;
     if (!Sounds.assets.empty()) SoundHardware::StartOutput();
     Audio_CreateSources(CHANNELS_AT_START);
@@ -86,7 +86,6 @@ void Audio_Shutdown() {
     Audio_FreeEmitters();
     Audio_FreeVoices();
     Audio_FreeSounds();
-    AudioListener_Init();
     WZOpenAL_Close();
     AudioSwitchedOff = AudioEnabled = false;
 }

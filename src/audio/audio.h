@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-extern bool AudioSwitchedOff; // by the command line: there is not even a mixer
+extern bool AudioSwitchedOff; // by the command line
 extern bool AudioEnabled;     // the game wants sound and may have it; false outside of a game
 
 void Audio_Init(bool switchedOff, bool wantedByGame); // after the data file has been read

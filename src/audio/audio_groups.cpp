@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "audio/audio.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
 #include "core/byte_reader.h"
@@ -135,6 +136,16 @@ bool ReadGroupFile(int32_t index) {
     return entries.has_value();
 }
 
+// Streamed sounds lie in files of their own.
+bool NeedsGroupFile(const CAudioGroup& group) {
+    return !std::ranges::all_of(group.members, &CSound::streamed);
+}
+
+void StopVoices(int32_t group, bool hard) {
+    for (CAudioVoice& voice : AudioVoices)
+        if (IsVoiceOfGroup(voice, group)) Audio_StopVoice(voice, hard);
+}
+
 bool Audio_GroupIsSilent(int32_t group) {
     return std::ranges::none_of(AudioVoices,
                                 [&](const CAudioVoice& voice) { return IsVoiceOfGroup(voice, group); });
@@ -157,11 +168,17 @@ void FinishUnloading(CAudioGroup& group) {
 
 bool AudioGroups_LoadGroup(int32_t index) {
     CAudioGroup* group = index > 0 ? GetGroup(index) : nullptr;
-    if (!group || group->members.empty() || group->state != UNLOADED || !ReadGroupFile(index)) return false;
+    if (!group) return false;
+    if (group->state == UNLOADING) {
+        StopVoices(index, true);
+        FinishUnloading(*group);
+    }
+    if (group->state != UNLOADED || (NeedsGroupFile(*group) && !ReadGroupFile(index))) return false;
     group->SetState(LOADING);
     group->loadedCount = 0;
     if (!Thread_Start(group->thread, AudioGroup_LoadThread, group, "Audio group load thread", THREAD_NORMAL))
         Audio_PrepareGroup(*group);
+    if (!AudioEnabled) FinishLoading(*group); // there is nothing to load, and no frame comes by to see it
     return true;
 }
 
@@ -170,6 +187,7 @@ bool AudioGroups_UnloadGroup(int32_t index) {
     if (!group || group->state != LOADED) return false;
     group->SetState(UNLOADING);
     Audio_StopGroup(index);
+    if (!AudioEnabled) FinishUnloading(*group);
     return true;
 }
 
@@ -190,7 +208,7 @@ double AudioGroups_GetProgress(int32_t index) {
     if (AudioGroups_IsLoaded(index)) return 100;
     const CAudioGroup* group = GetGroup(index);
     if (!group || group->state != LOADING) return 0;
-    return static_cast<double>(group->loadedCount * 100 / std::ssize(group->members));
+    return static_cast<double>(group->loadedCount * 100 / std::max<int64_t>(std::ssize(group->members), 1));
 }
 
 const char* AudioGroups_GetName(int32_t index) {
@@ -198,10 +216,7 @@ const char* AudioGroups_GetName(int32_t index) {
     return group && group->name ? group->name->c_str() : "<undefined>";
 }
 
-void Audio_StopGroup(int32_t group) {
-    for (CAudioVoice& voice : AudioVoices)
-        if (IsVoiceOfGroup(voice, group)) Audio_StopVoice(voice, false);
-}
+void Audio_StopGroup(int32_t group) { StopVoices(group, false); }
 
 void Audio_SetGroupGain(int32_t group, float gain, int32_t milliseconds) {
     for (int32_t id = 0; id < std::ssize(Sounds.assets); ++id)

@@ -1,6 +1,6 @@
 // Sets of sounds that are in memory only while the game wants them. Group 0 lies in the data file and is
 // always loaded; every other has a file of its own, which the main thread reads and a thread prepares.
-// Loading and unloading both end in a later frame.
+// Loading and unloading both end in a later frame; without sound, where there is nothing to load, at once.
 #pragma once
 
 #include <cstdint>

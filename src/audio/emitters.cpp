@@ -21,9 +21,10 @@ CAudioEmitter* Get(int32_t id) { return id >= 0 && id < std::ssize(Emitters) ? &
 } // namespace
 
 void CAudioEmitter::ApplyFalloff(ALname source) const {
-    alSourcef(source, AL_MAX_DISTANCE, falloffMaximum);
-    alSourcef(source, AL_REFERENCE_DISTANCE, falloffReference);
-    alSourcef(source, AL_ROLLOFF_FACTOR, falloffFactor);
+    // The mixer refuses negative values, and would keep those of the source's last sound.
+    alSourcef(source, AL_MAX_DISTANCE, std::max(0.0f, falloffMaximum));
+    alSourcef(source, AL_REFERENCE_DISTANCE, std::max(0.0f, falloffReference));
+    alSourcef(source, AL_ROLLOFF_FACTOR, std::max(0.0f, falloffFactor));
 }
 
 void CAudioEmitter::ApplyMotion(ALname source) const {

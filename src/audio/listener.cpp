@@ -3,6 +3,7 @@
 #include "audio/audio.h"
 #include "audio/mixer/al.h"
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "data/structures/ds_maps.h"
 
 using namespace WZOpenAL;
@@ -17,6 +18,7 @@ struct CAudioListener {
 
 int32_t DefaultListenerMask = 1;
 int32_t FalloffModel = 0;
+const StartValue ListenerAtStart(Listener, DefaultListenerMask, FalloffModel);
 
 bool Exists(int32_t listener) { return listener == 0 && AudioEnabled; }
 bool IsKnownModel(int32_t model) {
@@ -24,12 +26,6 @@ bool IsKnownModel(int32_t model) {
 }
 
 } // namespace
-
-void AudioListener_Init() {
-    Listener = {};
-    DefaultListenerMask = 1;
-    FalloffModel = 0;
-}
 
 void AudioListener_Commit() {
     const auto& [position, velocity, at, up, gain] = Listener;

@@ -11,7 +11,6 @@ inline Vector3 AudioVector_Of(double x, double y, double z) {
     return {static_cast<float>(x), static_cast<float>(y), static_cast<float>(z)};
 }
 
-void AudioListener_Init(); // all of it as a game finds it
 void AudioListener_Commit();
 
 void Audio_ListenerSetPosition(int32_t listener, double x, double y, double z);

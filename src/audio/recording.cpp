@@ -1,5 +1,6 @@
 #include "audio/recording.h"
 
+#include "audio/audio.h"
 #include "audio/mixer/devices.h"
 #include "core/consoles.h"
 #include "data/buffers/buffer_table.h"
@@ -37,7 +38,7 @@ int32_t Refuse(const char* format, int32_t number) {
 void Deliver(int32_t id, ALCdevice_capture& device) {
     const int samples = device.AvailableSamples(), bytes = samples * static_cast<int>(sizeof(int16_t));
     if (samples <= SAMPLE_RATE / 10) return;
-    const int index = Buffer_Create(bytes, buffer_fast, 0);
+    const int index = Buffer_Create(bytes, buffer_fixed, 1);
     IBuffer* buffer = Buffer_Get(index);
     if (!buffer) return;
     device.CaptureSamples(buffer->data, samples);
@@ -50,7 +51,8 @@ void Deliver(int32_t id, ALCdevice_capture& device) {
 } // namespace
 
 int32_t Audio_GetRecorderCount() {
-    DeviceNames = alcGetCaptureDevices();
+    DeviceNames.clear();
+    if (AudioEnabled) DeviceNames = alcGetCaptureDevices();
     return static_cast<int32_t>(DeviceNames.size());
 }
 

@@ -209,8 +209,8 @@ CAudioVoice* Audio_ReserveVoice(int32_t soundId, float priority, bool loop) {
 
 int32_t Audio_PlaySimpleSound(int32_t soundId, double priority, int32_t loop) {
     if (!AudioEnabled) return -1;
-    if (!Audio_GetSoundToPlay(soundId)) return 0;
-    if (!Audio_CheckGroupLoaded(soundId) || QueueIsPlaying(soundId)) return -1;
+    if (!Audio_GetSoundToPlay(soundId) || !Audio_CheckGroupLoaded(soundId)) return -1;
+    if (QueueIsPlaying(soundId)) return -1;
     Audio_LogError("Error before playing sample %d\n");
     CAudioVoice* voice = Audio_ReserveVoice(soundId, static_cast<float>(priority), loop > 0);
     return voice ? StartVoice(*voice, "Error playing simple sound %d\n") : -1;
@@ -219,7 +219,7 @@ int32_t Audio_PlaySimpleSound(int32_t soundId, double priority, int32_t loop) {
 int32_t Audio_PlaySoundAt(int32_t soundId, double x, double y, double z, double falloffReference,
                           double falloffMaximum, double falloffFactor, int32_t loop, double priority) {
     if (!AudioEnabled) return -1;
-    if (!Audio_GetSoundToPlay(soundId) || !Audio_CheckGroupLoaded(soundId)) return 0;
+    if (!Audio_GetSoundToPlay(soundId) || !Audio_CheckGroupLoaded(soundId)) return -1;
     CAudioVoice* voice = TakeVoice(soundId, static_cast<float>(priority), loop > 0);
     if (!voice) return -1;
     Audio_LogError("Error prior to playing sample %d\n");
@@ -236,7 +236,7 @@ int32_t Audio_PlaySound(int32_t emitterId, int32_t soundId, int32_t loop, double
     Audio_LogError("Error prior to playing sample 2 %d\n");
     CAudioEmitter* emitter = Audio_GetEmitterToPlayOn(emitterId);
     if (!emitter) return -1;
-    if (!Audio_GetSoundToPlay(soundId) || !Audio_CheckGroupLoaded(soundId)) return 0;
+    if (!Audio_GetSoundToPlay(soundId) || !Audio_CheckGroupLoaded(soundId)) return -1;
     CAudioVoice* voice = TakeVoice(soundId, static_cast<float>(priority), loop > 0);
     if (!voice) return -1;
     AudioEmitter_AddVoice(*emitter, *voice);

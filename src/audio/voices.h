@@ -44,7 +44,7 @@ template<class Visit> void Audio_ForLiveVoices(int32_t id, Visit visit) {
         if (voice.IsLive() && (Audio_IsVoiceId(id) ? voice.id : voice.soundId) == id) visit(voice);
 }
 
-// --- playing. These answer the voice's id; 0 or -1 when there is no such sound or no voice for it ---
+// --- playing. These answer the voice's id; -1, which names nothing, when there is no sound or no voice ---
 
 int32_t Audio_PlaySimpleSound(int32_t soundId, double priority, int32_t loop);
 int32_t Audio_PlaySoundAt(int32_t soundId, double x, double y, double z, double falloffReference,

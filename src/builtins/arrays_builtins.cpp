@@ -403,12 +403,12 @@ bool MayShorten(const RValue* args) {
 }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "array_length", "v">,
+    QUICK<TABLE, "array_length", "v", Quick_Always, QuickStep::ARRAY_LENGTH>,
     QUICK<TABLE, "array_push", "vv", MayChange>,
     QUICK<TABLE, "array_push", "vvv", MayChange>,
     QUICK<TABLE, "array_pop", "v", MayChange>,
-    QUICK<TABLE, "array_get", "vn", NamesPlainElement>,
-    QUICK<TABLE, "array_set", "vnv", MaySetElement>,
+    QUICK<TABLE, "array_get", "vn", NamesPlainElement, QuickStep::ARRAY_GET>,
+    QUICK<TABLE, "array_set", "vnv", MaySetElement, QuickStep::ARRAY_SET>,
     QUICK<TABLE, "array_delete", "vnn", MayDelete>,
     QUICK<TABLE, "array_resize", "vn", MayShorten>,
     QUICK<TABLE, "array_height_2d", "v">,

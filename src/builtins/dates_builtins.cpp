@@ -7,12 +7,14 @@
 
 #include "builtins/builtin_tables.h"
 #include "builtins/dates.h"
+#include "core/start_value.h"
 #include "host/os/clock.h"
 #include "host/os/language.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
 
 bool Date_UseLocalTime = true;
+const StartValue ZoneAtStart(Date_UseLocalTime);
 
 namespace {
 

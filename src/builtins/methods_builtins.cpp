@@ -21,6 +21,7 @@ CScript* ScriptOf(const RValue& function) {
     return method->compiled ? Script_FindByCompiledFunction(method->compiled) : nullptr;
 }
 
+// Interpreted code mostly comes to BindMethod in vm/steps/shortcuts.cpp instead.
 void Bind(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     WZObjectBase* bound = nullptr;
     if (RValue_GetKind(args[0]) == VALUE_OBJECT) {

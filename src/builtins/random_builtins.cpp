@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "builtins/builtin_tables.h"
-#include "builtins/random.h"
 #include "core/time/timing.h"
 #include "script/builtin_parameters.h"
+#include "value/random.h"
 
 namespace {
 

@@ -127,11 +127,13 @@ constexpr BuiltinRow TABLE[] = {
 };
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "is_real", "v">,      QUICK<TABLE, "is_string", "v">, QUICK<TABLE, "is_array", "v">,
-    QUICK<TABLE, "is_undefined", "v">, QUICK<TABLE, "is_bool", "v">,   QUICK<TABLE, "is_int32", "v">,
-    QUICK<TABLE, "is_int64", "v">,     QUICK<TABLE, "is_ptr", "v">,    QUICK<TABLE, "is_numeric", "v">,
-    QUICK<TABLE, "is_struct", "v">,    QUICK<TABLE, "is_method", "v">, QUICK<TABLE, "real", "n">,
-    QUICK<TABLE, "int64", "r">,        QUICK<TABLE, "bool", "r">,
+    QUICK<TABLE, "is_real", "v">,    QUICK<TABLE, "is_string", "v">,
+    QUICK<TABLE, "is_array", "v">,   QUICK<TABLE, "is_undefined", "v", Quick_Always, QuickStep::IS_UNDEFINED>,
+    QUICK<TABLE, "is_bool", "v">,    QUICK<TABLE, "is_int32", "v">,
+    QUICK<TABLE, "is_int64", "v">,   QUICK<TABLE, "is_ptr", "v">,
+    QUICK<TABLE, "is_numeric", "v">, QUICK<TABLE, "is_struct", "v">,
+    QUICK<TABLE, "is_method", "v">,  QUICK<TABLE, "real", "n">,
+    QUICK<TABLE, "int64", "r">,      QUICK<TABLE, "bool", "r">,
 };
 
 } // namespace

@@ -1,10 +1,14 @@
 #include "core/game_format.h"
 
+#include "core/start_value.h"
+
 bool LayersEnabled = false;
 GameHeader Header;
 bool GameHeader_DebuggerDisabled = false;
 uint64_t g_HeaderFeatureMask = ~uint64_t(0);
 bool GameOptions_ShowCursor = true;
+const StartValue FormatAtStart(LayersEnabled, Header, GameHeader_DebuggerDisabled, g_HeaderFeatureMask,
+                               GameOptions_ShowCursor);
 
 GameWindowHeader Header_GetWindow() {
     GameWindowHeader window;
@@ -13,8 +17,9 @@ GameWindowHeader Header_GetWindow() {
         window.height = Header.windowHeight;
     }
     window.flags = Header.infoFlags;
-    const bool first = Header.infoFlags & 0x200, second = Header.infoFlags & 0x400,
-               third = Header.infoFlags & 0x800;
+    const bool first = Header.infoFlags & HEADER_BUILD_MODE_1,
+               second = Header.infoFlags & HEADER_BUILD_MODE_2,
+               third = Header.infoFlags & HEADER_BUILD_MODE_3;
     window.buildMode = first && second ? 4 : first ? 1 : second ? 2 : third ? 3 : 2;
     return window;
 }

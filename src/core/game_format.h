@@ -9,6 +9,22 @@
 // data file's header, before anything else of it is read.
 extern bool LayersEnabled;
 
+enum HeaderFlag : uint32_t { // bits of the header's info flags
+    HEADER_FULL_SCREEN = 0x1,
+    HEADER_VSYNC = 0x2,
+    HEADER_INTERPOLATE = 0x8,
+    HEADER_KEEP_ASPECT = 0x10,
+    HEADER_SHOW_CURSOR = 0x20,
+    HEADER_RESIZABLE = 0x40,
+    HEADER_BUILD_MODE_1 = 0x200, // with the next one: build mode 4
+    HEADER_BUILD_MODE_2 = 0x400,
+    HEADER_BUILD_MODE_3 = 0x800,
+    HEADER_STORE = 0x1000,             // sold through a store that checks the program
+    HEADER_ROAMING_SAVE_AREA = 0x2000, // saved games follow the player to other machines
+    HEADER_NO_CAPTION = 0x4000,
+    HEADER_BUILT_IN_SPLASH = 0x10000,
+};
+
 // What the header of the data file says, see runner/loading/game_header.h.
 struct GameHeader {
     int bytecodeVersion = 0;

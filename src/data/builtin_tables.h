@@ -12,6 +12,9 @@ BuiltinTable DsQueue_Builtins();    // stacks, queues and priority queues
 BuiltinTable DsTextForm_Builtins(); // ds_*_write, ds_*_read
 BuiltinTable Buffer_Builtins();
 
+// Whether ds_grid_get and ds_grid_set, once registered, say what is wrong with their arguments.
+void DS_RegisterGridAccessors(bool validating);
+
 QuickFormTable DsList_QuickForms();
 QuickFormTable DsMap_QuickForms();
 QuickFormTable Buffer_QuickForms();

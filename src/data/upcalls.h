@@ -1,14 +1,9 @@
-// What the data structures and buffers expect of the floors above, and of the language's own library beside
-// them.
+// What the data structures and buffers expect of the floors above them.
 #pragma once
 
 #include <cstdint>
 
 struct TPageEntry;
-
-// --- builtins: the engine's random generator
-
-uint32_t Random_Int(int32_t count); // below the count, which is not 0
 
 // --- graphics: textures
 

@@ -2,7 +2,6 @@
 #include <cstring>
 #include <string>
 
-#include "audio/with_sound.h"
 #include "core/consoles.h"
 #include "core/memory_manager.h"
 #include "debug/audio_overlay.h"
@@ -10,6 +9,7 @@
 #include "debug/debugger.h"
 #include "debug/overlay.h"
 #include "debug/resource_counts.h"
+#include "script/builtin_parameters.h"
 #include "script/methods.h"
 #include "script/reports/error_report.h"
 #include "script/variables.h"
@@ -86,8 +86,8 @@ constexpr BuiltinRow TABLE[] = {
     {"show_debug_overlay", ShowOverlay, 1},
     {"debug_event", Event, 1},
     {"wzAsm", Assemble, 1},
-    {"audio_debug", WithSound<Audio_SetDebug>, 1},
-    {"audio_sync_group_debug", WithSound<Audio_SyncGroupDebug>, 1},
+    {"audio_debug", PlainRoutine<Audio_SetDebug>, 1},
+    {"audio_sync_group_debug", PlainRoutine<Audio_SyncGroupDebug>, 1},
 };
 
 } // namespace

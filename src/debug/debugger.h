@@ -5,8 +5,6 @@
 
 #include "core/debug_event_kinds.h"
 
-class CInstance;
-
 // Port 0 lets the system choose. With `wait`, no game code runs before a debugger has sent its breakpoints.
 void Debug_InitRemoteInterface(int port, bool wait);
 void Debug_Shutdown(); // before the game's code goes
@@ -24,9 +22,6 @@ void Debug_PostEvent(DebugEventKind kind, const char* format, ...) __attribute__
 // From the debugger's wish for a restart until the old game has ended, nothing stops or ends the game.
 bool Debug_IsRestartPending();
 void Debug_RestoreBreakpointsIfPending();
-
-// The self of watches while no game code runs; null before the first.
-CInstance* Debug_GetEvaluationInstance();
 
 // While a modal dialog holds the main thread, another one serves a connected debugger.
 void Debug_StartThread();

@@ -13,6 +13,7 @@
 #include "debug/link/reply.h"
 #include "debug/upcalls.h"
 #include "files/disk_paths.h"
+#include "files/game_folders.h"
 #include "files/sandbox.h"
 #include "host/os/files.h"
 #include "script/builtin_functions.h"

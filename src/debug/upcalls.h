@@ -3,14 +3,12 @@
 
 #include <cstdint>
 #include <span>
-#include <string>
 
 bool Runner_HasQuit(); // the window was closed
 void Runner_BringToFront();
 void Runner_RequestRestart(); // as game code does
 
 extern bool FrameLimiting; // off: the game runs as fast as it can
-extern std::string Run_GameFilePath;
 
 std::span<const uint8_t> DebugInformation_Bytes(); // the whole file; empty without one
 // Of the creation code of the rooms' instances, counted over all that have some. Null when it is not known.

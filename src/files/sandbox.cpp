@@ -4,12 +4,14 @@
 #include <string_view>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "core/text/text_encodings.h"
 #include "files/disk_paths.h"
-#include "files/upcalls.h"
+#include "files/game_folders.h"
 #include "host/os/files.h"
 
 bool SandboxSwitchedOff = false;
+const StartValue SandboxAtStart(SandboxSwitchedOff);
 
 // Never destroyed, as threads may go on while the process ends.
 PathList& ReadGrants = *new PathList;

@@ -1,11 +1,11 @@
 // The ball: starts at random towards one side, gets faster, bounces, and gives a point when it leaves.
 #include "builtins/maths.h"
-#include "builtins/random.h"
 #include "game/bats.h"
 #include "game/event_frame.h"
 #include "game/events.h"
 #include "game/references.h"
 #include "value/conversions.h"
+#include "value/random.h"
 
 using namespace references;
 

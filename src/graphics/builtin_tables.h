@@ -18,4 +18,8 @@ BuiltinTable VertexBuffer_Builtins();
 BuiltinTable VertexBytes_Builtins(); // between vertex buffers and byte buffers
 BuiltinTable ImageSaving_Builtins(); // screen_save*, gif_*
 
+// Whether the functions that write and draw vertices, once registered, say what is wrong with their
+// arguments.
+void SetVertexWriterFunctions(bool validating);
+
 QuickFormTable Colour_QuickForms();

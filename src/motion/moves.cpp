@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
-#include "builtins/random.h"
 #include "collision/bounding_boxes.h"
 #include "collision/collision_queries.h"
 #include "core/directions.h"
 #include "motion/upcalls.h"
 #include "object/objects.h"
 #include "value/conversions.h"
+#include "value/random.h"
 
 // --- bouncing ----------------------------------------------------------------------------------------------
 

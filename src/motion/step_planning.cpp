@@ -5,12 +5,14 @@
 
 #include "collision/collision_queries.h"
 #include "core/directions.h"
+#include "core/start_value.h"
 #include "motion/paths.h"
 #include "script/variables.h" // TARGET_ALL
 
 namespace {
 
 PotentialSettings Settings;
+const StartValue SettingsAtStart(Settings);
 
 constexpr int MOST_STEPS = 500'000; // of a path; a goal that takes more counts as out of reach
 

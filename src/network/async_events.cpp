@@ -184,4 +184,5 @@ void AsyncEvent_FreeAll() {
     ScopedLock lock(HttpMutex);
     while (Head)
         Delete(Head);
+    NextRequestId = 0;
 }

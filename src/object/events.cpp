@@ -3,6 +3,7 @@
 #include "core/check.h"
 #include "core/profiler_marks.h"
 #include "host/os/process.h"
+#include "object/room_change_request.h"
 #include "object/time/timelines.h"
 #include "object/upcalls.h"
 #include "script/errors.h"
@@ -20,7 +21,6 @@ int64_t EventPassCounter = 0;
 namespace {
 
 constexpr int DEEPEST_EVENT = 32;
-constexpr int NO_ROOM_CHANGE = -1;
 
 constexpr uint32_t RUN_WHILE_LEAVING =
     1u << EVENT_CREATE | 1u << EVENT_DESTROY | 1u << EVENT_ALARM | 1u << EVENT_OTHER | 1u << EVENT_PRE_CREATE;
@@ -29,7 +29,7 @@ constexpr uint32_t RUN_WHILE_LEAVING =
 // lost. Cleaning up is always due, unless it would hide an error.
 bool IsHeldBack(CInstance* self, int type) {
     if (type == EVENT_CLEAN_UP) return ErrorPending;
-    if (RoomChangeRequest == NO_ROOM_CHANGE) return false;
+    if (RoomChangeRequest == ROOM_CHANGE_NONE) return false;
     const CInstance* instance = Caller_AsInstance(self);
     const bool stays = CurrentInstances->persistent || (instance && instance->Has(INSTANCE_PERSISTENT));
     return !stays || type < 0 || type >= EVENT_TYPES || !(RUN_WHILE_LEAVING >> type & 1);
@@ -92,7 +92,7 @@ void PerformEventInherited(CInstance* self, CInstance* other) {
 }
 
 void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int moment) {
-    if (RoomChangeRequest != NO_ROOM_CHANGE) return;
+    if (RoomChangeRequest != ROOM_CHANGE_NONE) return;
     const CTimeLine* running = TimeLine_Get(timeline);
     const CTimeLine::Moment* at = running ? running->GetMoment(moment) : nullptr;
     if (!at) return;
@@ -109,7 +109,7 @@ void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int 
 // --- one event on many instances ---------------------------------------------------------------------------
 
 void PerformEventAll(int type, int subtype) {
-    if (RoomChangeRequest != NO_ROOM_CHANGE || !CurrentInstances) return;
+    if (RoomChangeRequest != ROOM_CHANGE_NONE || !CurrentInstances) return;
     for (CInstance* instance : CurrentInstances->active)
         if (instance->IsAlive()) PerformEvent(instance, instance, instance->object_index, type, subtype);
 }

@@ -2,8 +2,6 @@
 // under those floors' names.
 #pragma once
 
-#include <cstdint>
-
 class CInstance;
 class CSkeletonInstance;
 class CSprite;
@@ -40,13 +38,3 @@ void Room_AddToLayer(CInstance* instance, RoomLayer* layer);
 // --- physics
 
 void Instance_FreePhysicsBody(WZObjectBase* instance); // if it has one
-
-// --- rollback: sessions with other players
-
-extern int ManagedDrawCounter; // above 0 while a session draws: what it manages must not change
-
-// --- runner
-
-extern int RoomChangeRequest; // -1 for none, see room/room_changes.h
-bool Run_IsRollbackManaged(); // a session decides when managed instances are destroyed
-int64_t Run_GetCurrentFrame();

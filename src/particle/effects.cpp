@@ -3,7 +3,6 @@
 #include <array>
 #include <cmath>
 
-#include "builtins/random.h"
 #include "core/game_format.h"
 #include "core/time/game_speed.h"
 #include "particle/particle_layers.h"
@@ -12,6 +11,7 @@
 #include "particle/particle_types.h"
 #include "room/live_room.h"
 #include "value/conversions.h"
+#include "value/random.h"
 
 namespace {
 

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
-#include "builtins/random.h"
 #include "core/consoles.h"
 #include "particle/particle_life.h"
 #include "particle/particle_systems.h"
 #include "particle/particle_types.h"
+#include "value/random.h"
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include <span>
 #include <utility>
 
-#include "builtins/random.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
 #include "graphics/colours.h"
@@ -12,6 +11,7 @@
 #include "particle/particle_types.h"
 #include "script/errors.h"
 #include "value/conversions.h"
+#include "value/random.h"
 
 // --- birth -------------------------------------------------------------------------------------------------
 

@@ -8,13 +8,14 @@
 #include "core/time/timing.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
+#include "object/room_change_request.h"
+#include "object/session_frame.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/state/room_state.h"
 #include "rollback/state/state_diff.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "script/errors.h"
 #include "script/methods.h"
 #include "value/conversions.h"
@@ -44,10 +45,10 @@ class ZVSessionListener final : public SessionListener {
 
   private:
     struct KeptFrame {
-        std::unique_ptr<SavedRoom> room;
+        std::unique_ptr<RoomState> room;
         std::vector<uint8_t> later; // to be loaded instead, unless it is empty
     };
-    std::unique_ptr<SavedRoom> WriteState(); // null when it is not complete
+    std::unique_ptr<RoomState> WriteState(); // null when it is not complete
 
     ByteWriter writer; // kept: fresh memory for every frame would cost more than filling it
     std::unordered_map<const uint8_t*, KeptFrame> frames; // by their states
@@ -105,10 +106,10 @@ void Rollback_LogStateSummary(StateBlock state) {
     DebugConsole.Output("\n");
 }
 
-std::unique_ptr<SavedRoom> ZVSessionListener::WriteState() {
-    auto room = std::make_unique<SavedRoom>();
+std::unique_ptr<RoomState> ZVSessionListener::WriteState() {
+    auto room = std::make_unique<RoomState>();
     writer.Clear();
-    writer.Write(Rollback.currentFrame);
+    writer.Write(PlayedFrame.number);
     if (!RollbackState_SaveInstances(writer, *room)) return nullptr;
     writer.WriteBytes(RollbackInput_LastInputs());
     RandomState random;
@@ -119,13 +120,13 @@ std::unique_ptr<SavedRoom> ZVSessionListener::WriteState() {
 
 // What is not compared stays here, and the second block empty.
 bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
-    std::unique_ptr<SavedRoom> room = WriteState();
+    std::unique_ptr<RoomState> room = WriteState();
     if (!room) return false;
     state = NewBlock(writer);
     extra = {};
     newest = state.data();
     frames[newest].room = std::move(room);
-    if (Rollback.currentFrame != 0) return true;
+    if (PlayedFrame.number != 0) return true;
     DebugConsole.Output("%s", SEPARATOR);
     Rollback_LogStateSummary(state);
     DebugConsole.Output("%s", SEPARATOR);
@@ -135,7 +136,7 @@ bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
 void ZVSessionListener::SaveAgain() {
     const auto frame = frames.find(newest);
     if (frame == frames.end()) return;
-    std::unique_ptr<SavedRoom> room = WriteState();
+    std::unique_ptr<RoomState> room = WriteState();
     if (!room) return;
     frame->second.room = std::move(room);
     frame->second.later.assign(writer.Bytes().begin(), writer.Bytes().end());
@@ -144,7 +145,7 @@ void ZVSessionListener::SaveAgain() {
 bool ZVSessionListener::LoadState(StateBlock state, StateBlock) {
     const KeptFrame& frame = frames.at(state.data());
     ByteReader reader(frame.later.empty() ? state : frame.later, "rollback state");
-    Rollback_SetFrame(reader.ReadInt64());
+    PlayedFrame.number = reader.ReadInt64();
     if (!RollbackState_LoadInstances(reader, *frame.room)) return false;
     reader.ReadBytes(RollbackInput_LastInputs().data(), RollbackInput_LastInputs().size());
     Random_RestoreState(ReadRandomState(reader));
@@ -209,7 +210,7 @@ void StartPlaying() {
     constexpr uint32_t START_SEED = 0; // the same on every machine
     Rollback.running = true;
     RollbackInput_Allocate(Rollback.playerCount);
-    Rollback_SetFrame(0);
+    PlayedFrame.number = 0;
     Random_SaveState(Rollback.drawRandom);
     Random_SetSeed(START_SEED);
     CreatePlayers();

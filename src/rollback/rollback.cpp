@@ -4,18 +4,17 @@
 
 #include "core/consoles.h"
 #include "core/time/timing.h"
-#include "object/upcalls.h"
+#include "object/room_change_request.h"
+#include "object/session_frame.h"
 #include "rollback/input_records.h"
 #include "rollback/state/room_state.h"
 #include "rollback/upcalls.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "script/variables.h"
 #include "value/ref_array.h"
 
 RollbackSettings RollbackChoices;
 RollbackGame Rollback;
-int ManagedDrawCounter = 0;
 
 // --- a frame -----------------------------------------------------------------------------------------------
 
@@ -54,12 +53,12 @@ class DrawRandomScope {
 // Drawing must leave no trace in the managed instances.
 struct DrawingScope {
     DrawingScope() {
-        ++ManagedDrawCounter;
+        PlayedFrame.isBeingDrawn = true;
         ++VariableWriteGuard;
     }
     ~DrawingScope() {
         --VariableWriteGuard;
-        --ManagedDrawCounter;
+        PlayedFrame.isBeingDrawn = false;
     }
     DrawingScope(const DrawingScope&) = delete;
     DrawingScope& operator=(const DrawingScope&) = delete;
@@ -67,16 +66,16 @@ struct DrawingScope {
 
 void Leave() {
     Rollback = {};
+    PlayedFrame = {};
     ArrayWriterTakesOver = false;
     Run_SetStepHook(nullptr);
-    Run_SetRollbackManaged(false);
     RollbackInput_Clear();
 }
 
 // They were held back in case a frame was taken back. Without a session no frame is counted, so they would
 // wait for the end of the room.
 void FinishPendingDestroys() {
-    Run_SetRollbackManaged(false);
+    PlayedFrame.destroysLater = false;
     if (CRoom* room = Room_Current()) room->RemoveDeadInstances(true);
 }
 
@@ -117,11 +116,6 @@ void Rollback_Step(const FrameFunctions& stages) {
 
 } // namespace
 
-void Rollback_SetFrame(int64_t frame) {
-    Rollback.currentFrame = frame;
-    Run_SetCurrentFrame(frame);
-}
-
 void Rollback_AdvanceFrame() {
     const RunningStep* step = RunningStep::current;
     if (!step) return DebugConsole.Output("advance was called with args==NULL, that's no good\n");
@@ -130,9 +124,9 @@ void Rollback_AdvanceFrame() {
         RollbackResult::Ok)
         return;
     RollbackInput_ShiftFrames();
-    if (Run_IsRollbackManaged()) RollbackState_ForgetHistory();
+    if (PlayedFrame.destroysLater) RollbackState_ForgetHistory();
     step->stages.update();
-    Rollback_SetFrame(Rollback.currentFrame + 1);
+    ++PlayedFrame.number;
     if (RoomChangeRequest == ROOM_CHANGE_NONE) {
         RollbackSession_FrameDone(*step->session);
     } else if (Rollback.running && !Rollback.leaveRequested && !Run_IsEnding()) {
@@ -152,12 +146,11 @@ void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerC
     Rollback.localPlayer = localPlayer;
     Random_SaveState(Rollback.drawRandom); // for what is drawn while the peers are greeted
     Run_SetStepHook(Rollback_Step);
-    Run_SetRollbackManaged(rollsBack);
+    PlayedFrame.destroysLater = rollsBack;
     ArrayWriterTakesOver = rollsBack; // what a frame that is taken back has left behind must not matter
 }
 
 void Rollback_Reset() {
     Leave();
     RollbackChoices = {};
-    Run_SetCurrentFrame(0);
 }

@@ -7,9 +7,9 @@
 #include <cstdint>
 #include <memory>
 
-#include "builtins/random.h"
 #include "script/kept_value.h"
 #include "session/session.h"
+#include "value/random.h"
 
 constexpr int OTHER_ROLLBACK_START = 77, OTHER_ROLLBACK_EVENT = 78;
 
@@ -30,7 +30,6 @@ struct RollbackGame {
     bool syncTest = false;
     int playerCount = 0;
     int localPlayer = -1;
-    int64_t currentFrame = 0;
     int64_t eventId = 0;
     std::unique_ptr<KeptValue> eventParameter; // null before the first event
     RandomState drawRandom{};                  // drawing has a generator of its own: it is never repeated
@@ -47,7 +46,6 @@ void Rollback_Reset(); // when a game ends or restarts
 // --- for the listener ---
 SessionListener& Rollback_GetListener();
 void Rollback_AdvanceFrame(); // inside a step
-void Rollback_SetFrame(int64_t frame);
 
 // Between two frames: whoever goes back to the last one also finds what has changed since.
 void Rollback_SaveAgain();

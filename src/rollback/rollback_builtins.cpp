@@ -4,6 +4,7 @@
 
 #include "core/consoles.h"
 #include "object/instance.h"
+#include "object/session_frame.h"
 #include "rollback/builtin_tables.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
@@ -158,8 +159,8 @@ constexpr BuiltinRow TABLE[] = {
 
 // --- variables ---------------------------------------------------------------------------------------------
 
-template<int64_t RollbackGame::*Field> bool GetNumber(CInstance*, int, RValue& result) {
-    result = RValue::Int64(Rollback.*Field);
+template<auto& Record, auto Field> bool GetNumber(CInstance*, int, RValue& result) {
+    result = RValue::Int64(Record.*Field);
     return true;
 }
 
@@ -175,8 +176,8 @@ bool GetGameRunning(CInstance*, int, RValue& result) {
 }
 
 constexpr BuiltinVariableRow VARIABLES[] = {
-    {"rollback_current_frame", GetNumber<&RollbackGame::currentFrame>},
-    {"rollback_event_id", GetNumber<&RollbackGame::eventId>},
+    {"rollback_current_frame", GetNumber<PlayedFrame, &SessionFrame::number>},
+    {"rollback_event_id", GetNumber<Rollback, &RollbackGame::eventId>},
     {"rollback_event_param", GetEventParameter},
     {"rollback_game_running", GetGameRunning},
 };

@@ -1,8 +1,6 @@
 // What sessions with other players expect of the floors above them.
 #pragma once
 
-#include <cstdint>
-
 // --- runner: the parts of a frame, which a session runs itself, some frames more than once
 
 struct FrameFunctions {
@@ -19,9 +17,6 @@ struct FrameFunctions {
 const FrameFunctions& Run_GetFrameFunctions();
 using StepHook = void (*)(const FrameFunctions& functions);
 const FrameFunctions& Run_SetStepHook(StepHook hook); // is called in place of the step; null ends that
-
-void Run_SetCurrentFrame(int64_t frame);
-void Run_SetRollbackManaged(bool managed);
 
 // --- runner: the command line
 

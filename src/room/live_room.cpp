@@ -4,9 +4,11 @@
 
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/upcalls.h"
@@ -15,6 +17,7 @@
 #include "value/conversions.h"
 
 int32_t CurrentRoomIndex = 0;
+const StartValue RoomAtStart(CurrentRoomIndex);
 std::vector<std::unique_ptr<CRoom>> LiveRoomSlots;
 std::vector<CarriedInstance> CarriedInstances;
 
@@ -155,21 +158,23 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
 // --- the end of a stage ------------------------------------------------------------------------------------
 
 void CRoom::ApplyActivation() {
+    std::vector<CInstance*> woken;
     for (CInstance* instance : deactivated) {
         if (instance->Has(INSTANCE_DEACTIVATED)) continue;
         deactivated.Remove(instance);
         InsertByDepth(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST, false);
-        if (instance->object) Object_AddInstance(instance->object, instance);
-        Layer_UpdateInstanceActivation(*this, *instance);
+        woken.push_back(instance);
     }
+    Layer_ReturnInstances(*this, woken);
+    Object_ReturnInstances(std::move(woken));
     for (CInstance* instance : active) {
         if (!instance->Has(INSTANCE_DEACTIVATED)) continue;
         active.Remove(instance);
         deactivated.AddLast(instance);
         Object_RemoveInstance(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST);
-        Layer_UpdateInstanceActivation(*this, *instance);
+        Layer_PutToSleep(*this, *instance);
     }
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
 }
@@ -207,7 +212,7 @@ void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
 bool CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
     if (PendingDestroyCount == 0) return false;
     bool found = false;
-    const int64_t frame = Run_GetCurrentFrame();
+    const int64_t frame = PlayedFrame.number;
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
         const bool waits = instance->Has(INSTANCE_DESTROY_PENDING) && !instance->Has(INSTANCE_DESTROYED);

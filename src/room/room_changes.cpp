@@ -1,16 +1,15 @@
 #include "room/room_changes.h"
 
 #include "core/consoles.h"
+#include "object/room_change_request.h"
 #include "object/variables/game_state.h"
 #include "room/live_room.h"
 #include "script/errors.h"
 
-int RoomChangeRequest = ROOM_CHANGE_NONE;
-
 namespace {
 
 bool IsGameEnding() {
-    if (RoomChangeRequest != ROOM_CHANGE_ABORT && RoomChangeRequest != ROOM_CHANGE_END_GAME) return false;
+    if (!Run_IsEnding()) return false;
     DebugConsole.Output("Unable to change room when exiting the game\n");
     return true;
 }
@@ -45,8 +44,4 @@ void Room_GotoPrevious() {
         Room_RequestChange(Room_Previous(CurrentRoomIndex));
     else
         RefuseToMoveOn("Moving to previous room before the first room.");
-}
-
-bool Run_IsEnding() {
-    return RoomChangeRequest == ROOM_CHANGE_END_GAME || RoomChangeRequest == ROOM_CHANGE_ABORT;
 }

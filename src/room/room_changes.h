@@ -1,19 +1,7 @@
-// Game code never changes rooms at once. It leaves a request, the stages of the frame stop early because of
-// it, and the frame loop acts on it when everything has been drawn.
+// How game code asks for another room.
 #pragma once
 
 #include <cstdint>
-
-// A room's index, or one of these.
-enum RoomChange {
-    ROOM_CHANGE_NONE = -1,
-    ROOM_CHANGE_END_GAME = -100,
-    ROOM_CHANGE_RESTART = -200,
-    ROOM_CHANGE_LOAD_GAME = -300,
-    ROOM_CHANGE_ABORT = -400, // the game ends for an error
-};
-extern int RoomChangeRequest;
-bool Run_IsEnding(); // the request is to end the game
 
 // Nothing changes any more once the game is about to end. A room that does not exist ends it.
 void Room_RequestChange(int32_t room);

@@ -21,13 +21,6 @@ int32_t LastTileID = 0;
 void Room_Init() {
     RoomTemplates.clear();
     Room_LoadOrder({});
-    Gui = {};
-    InGuiPass = false;
-    ViewPortScale = {};
-    TileGlobalMask = TILE_DEFAULT_MASK;
-    LayerTargetRoom = -1;
-    LayerForcedDepth = {};
-    Layer_EndScriptInstance();
 }
 
 void Room_Free() {
@@ -36,6 +29,7 @@ void Room_Free() {
     RoomTemplates.clear();
     Room_LoadOrder({});
     Cameras.ResetScripts();
+    Layer_EndScriptInstance();
 }
 
 int32_t Room_Count() { return static_cast<int32_t>(RoomTemplates.size()); }

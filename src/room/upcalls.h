@@ -1,8 +1,6 @@
 // What rooms expect of the floors above them.
 #pragma once
 
-#include <cstdint>
-
 #include "graphics/view/view.h"
 
 class CPhysicsWorld;
@@ -31,7 +29,3 @@ void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
 void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer,
                                const LayerSequenceElement& element);
-
-// --- runner
-
-int64_t Run_GetCurrentFrame(); // of a session with other players

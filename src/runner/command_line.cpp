@@ -74,14 +74,11 @@ constexpr Option OPTIONS[] = {
     {"-output", 1, [](auto&, auto& file) { Console_SetOutputFile(file); }},
     {"-debugoutput", 1, [](auto&, auto& file) { Console_SetDebugOutputFile(file); }},
     {"-outputdebugstring", 0, [](auto&, auto&) { Console_SetDebuggerOutput(true); }},
-    {"-trace", 0, [](auto&, auto&) { VM_TraceCalls = true; }},
+    {"-trace", 0, [](auto&, auto&) { CommandLine.trace = true; }},
     {"-networkdebug", 0, [](auto&, auto&) { NetworkDebug = true; }},
     {"-oldexec", 0, [](auto&, auto&) { Code_ExecutionOff = true; }},
     {"-sleepmargin", 1,
-     [](auto&, auto& number) {
-         SleepMargin = std::max(std::atoi(number.c_str()), 0);
-         CommandLine.sleepMarginGiven = true;
-     }},
+     [](auto&, auto& number) { CommandLine.sleepMargin = std::max(std::atoi(number.c_str()), 0); }},
 
     {"-debug", 0,
      [](auto&, auto&) {
@@ -121,7 +118,6 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
     CommandLine.audioOff = false;
     Runner_InAWindow = false;
     InputFiles = {}; // the next game would write over the recording
-    ErrorDialogsEnabled = !CommandLine.errorsHidden;
 
     for (size_t at = 1; at < words.size(); ++at) {
         const std::string& word = words[at];
@@ -135,6 +131,10 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
         option->secondEffect(word, value(2));
         at += option->values;
     }
+    // These stay from game to game, but a game's own files may change them.
+    ErrorDialogsEnabled = !CommandLine.errorsHidden;
+    VM_TraceCalls = CommandLine.trace;
+    if (CommandLine.sleepMargin) SleepMargin = *CommandLine.sleepMargin;
 }
 
 int Parameter_Count() {

@@ -11,9 +11,10 @@ struct CommandLineOptions {
     std::string nextGame; // "-exit": played when this game has ended
     bool headless = false;
     bool audioOff = false;
-    bool store = false;            // "-steam"
-    bool errorsHidden = false;     // "-noerrors"
-    bool sleepMarginGiven = false; // options.ini then has no say
+    bool store = false;        // "-steam"
+    bool errorsHidden = false; // "-noerrors"
+    bool trace = false;
+    std::optional<int> sleepMargin; // options.ini then has no say
 
     std::optional<int> debugPort; // "-debugserver"
     bool debugWait = false;

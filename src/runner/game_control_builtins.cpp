@@ -5,7 +5,7 @@
 #include "core/time/game_speed.h"
 #include "debug/debugger.h"
 #include "debug/upcalls.h"
-#include "room/room_changes.h"
+#include "object/room_change_request.h"
 #include "runner/builtin_tables.h"
 #include "runner/program.h"
 #include "runner/saves/game_saves.h"

@@ -3,13 +3,14 @@
 #include <string>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "core/time/game_speed.h"
 #include "debug/overlay.h"
 #include "files/disk_paths.h"
+#include "files/game_folders.h"
 #include "host/os/folders.h"
 #include "host/os/process.h"
 #include "runner/frame/frame_loop.h"
-#include "runner/loading/game_files.h"
 #include "runner/loading/game_header.h"
 #include "text/fonts.h"
 #include "value/arguments.h"
@@ -17,6 +18,7 @@
 namespace {
 
 std::string WorkingDirectory;
+const StartValue DirectoryAtStart(WorkingDirectory);
 
 bool GetDebugMode(CInstance*, int, RValue& result) {
     result = RValue::Real(!GameHeader_DebuggerDisabled);
@@ -105,5 +107,3 @@ void Variable_InitWorkingDirectory(const char* gameFile) {
     StartupConsole.Output("####!!!!$$$$$$ pwd - %s\n", WorkingDirectory.c_str());
     StartupConsole.Output("%s\n", rule.c_str());
 }
-
-void Variable_ForgetWorkingDirectory() { WorkingDirectory.clear(); }

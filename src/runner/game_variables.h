@@ -8,4 +8,3 @@ BuiltinVariableTable Game_Variables();
 
 // Where the game's data file lies, once that is known. The first call counts.
 void Variable_InitWorkingDirectory(const char* gameFile);
-void Variable_ForgetWorkingDirectory(); // before another game

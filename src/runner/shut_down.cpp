@@ -1,7 +1,6 @@
 // The end of a game, and the traces of it that must not reach the next one.
 #include "audio/audio.h"
-#include "collision/collision_tree.h"
-#include "core/time/game_speed.h"
+#include "core/start_value.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_tables.h"
 #include "debug/debugger.h"
@@ -9,20 +8,12 @@
 #include "files/formats/high_scores.h"
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
-#include "graphics/device/render_state.h"
-#include "graphics/drawing/primitives.h"
 #include "graphics/images/gif_writing.h"
-#include "graphics/surfaces/surfaces.h"
 #include "graphics/textures/textures.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
-#include "graphics/view/lights.h"
-#include "graphics/view/matrices.h"
-#include "graphics/view/view.h"
-#include "graphics/window/window_services.h"
 #include "input/gestures/gestures.h"
 #include "input/input_state.h"
 #include "motion/planning_grids.h"
-#include "motion/step_planning.h"
 #include "network/async_events.h"
 #include "network/buffer_requests.h"
 #include "network/http/http_requests.h"
@@ -31,24 +22,15 @@
 #include "object/objects.h"
 #include "object/time/time_sources.h"
 #include "object/time/timelines.h"
-#include "object/variables/game_state.h"
 #include "particle/particle_systems.h"
 #include "physics/physics.h"
 #include "rollback/rollback.h"
-#include "room/cameras/cameras.h"
 #include "room/effects/effect_infos.h"
 #include "room/effects/layer_effects.h"
-#include "room/live_room.h"
-#include "room/room_changes.h"
 #include "room/rooms.h"
 #include "runner/command_line.h"
-#include "runner/frame/frame_loop.h"
 #include "runner/frame/room_switching.h"
-#include "runner/game_variables.h"
 #include "runner/loading/game_files.h"
-#include "runner/loading/game_header.h"
-#include "runner/loading/game_options.h"
-#include "runner/loading/languages.h"
 #include "runner/saves/game_saves.h"
 #include "runner/start_up.h"
 #include "runner/window/main_window.h"
@@ -58,20 +40,15 @@
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
-#include "script/variables.h"
 #include "sequence/sequences.h"
-#include "skeleton/skeleton_drawing.h"
-#include "skeleton/skeleton_sprite.h"
 #include "sprite/backgrounds.h"
 #include "sprite/sprites.h"
-#include "sprite/vector/vector_sprites.h"
 #include "system/extensions/extension_packages.h"
 #include "system/video/video_player.h"
 #include "text/fonts.h"
 #include "text/text_drawing.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
-#include "value/comparison.h"
 
 void Runner_SaveFiles() {
     BufferAsync_Shutdown();
@@ -126,34 +103,6 @@ void EndCollector() {
     DS_FreeAll();
     if (!CommandLine.headless) GC_Collect();
     GC_ResetGenerations();
-    GC_SetMultithreaded(true);
-}
-
-void ResetDrawingSettings() {
-    GR_Draw_SetColourWord(0xFF000000);
-    GR_SetMatrix(MATRIX_WORLD, IDENTITY_MATRIX);
-    GR_Light_ResetAll();
-    GR_Depth = 0;
-    CullingDisabled = CornerIdsEnabled = false;
-    Skeleton_ResetDrawing();
-    VectorEdges = {};
-}
-
-// How surfaces, textures and fonts are made.
-void ResetResourceSettings() {
-    NewSurfacesHaveDepth = true;
-    TextureGlobalScale = 1;
-    TextureDebugMessageLevel = 0;
-    FontAntialiasing = true;
-    font_texture_page_size = FONT_PAGE_SIZE_AT_START;
-}
-
-const double EPSILON_AT_START = Math_Epsilon, PRECISION_AT_START = DsPrecision;
-
-// How far apart two numbers may be and still count as equal.
-void ResetTolerances() {
-    Math_Epsilon = EPSILON_AT_START;
-    DsPrecision = PRECISION_AT_START;
 }
 
 } // namespace
@@ -180,29 +129,9 @@ void Runner_Shutdown() {
 }
 
 void Runner_ResetGlobals() {
-    GameRunning = false;
     GameSave_DropQueuedLoad();
-    RoomChangeRequest = ROOM_CHANGE_NONE;
-    CurrentRoomIndex = 0;
-    Game = {};
-    Header = {};
-    Languages = {};
-    SkeletonLoadErrors = {};
-    Options_ForgetAll();
-    Run_GameFilePath.clear();
-    Variable_ForgetWorkingDirectory();
-    ApplicationSurface = {};
-    GameDisplay = {};
-    RenderStates = {};
-    GamePacing = {};
-    Window_ResetSettings();
-    ResetDrawingSettings();
-    ResetResourceSettings();
-    ResetTolerances();
-    GameSpeed = {};
-    GlobalScope = nullptr;
-    MP_PotentialSettings({});
     Error_Reset();
+    StartValue::PutAllBack();
     GC_Collect();
     WZObjectBase_FreePools();
 }

@@ -9,14 +9,14 @@
 #include "debug/debugger.h"
 #include "debug/upcalls.h"
 #include "files/formats/high_scores.h"
+#include "files/game_folders.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
-#include "graphics/window/window_services.h"
+#include "graphics/view/view.h"
 #include "host/desktop/events.h"
 #include "input/input_state.h"
 #include "object/objects.h"
-#include "object/variables/game_state.h"
 #include "particle/particle_drawing.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_loop.h"
@@ -51,10 +51,6 @@ void Runner_EarlyInit() {
     try {
         Timing_Init();
         GR_Draw_InitCircleTable();
-        Window_ResetViewPorts();
-        Game = {};
-        DrawEventsEnabled = true;
-        ApplicationSurface = {};
         Variable_RegisterBuiltIns();
         ChangedObjectList.Clear();
         DepthChangeList.Clear();

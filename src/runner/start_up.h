@@ -1,6 +1,6 @@
 // How a game comes up and goes down: the start and the end of every module, in the orders that they need. The
 // program runs these routines one after the other for each game that it plays. Whoever builds a module enters
-// its start and its end here.
+// its start and its end here; its settings go back by themselves (core/start_value.h).
 #pragma once
 
 void Runner_EarlyInit();    // what needs no game yet

@@ -63,9 +63,3 @@ const BuiltinFunction* Function_FindBuiltin(const char* name) {
     auto found = IndexByName().find(name);
     return found != IndexByName().end() ? &BuiltinFunctions[found->second] : nullptr;
 }
-
-void Code_SetReleaseMode(bool validating) {
-    ValidatingMode = validating;
-    DS_RegisterGridAccessors(validating);
-    SetVertexWriterFunctions(validating);
-}

@@ -37,7 +37,6 @@ void Function_GetInfo(int index, const char*& name, BuiltinRoutine& routine, int
 bool Code_Function_Find(const char* name, int& id);
 // Null when there is no built-in of that name.
 const BuiltinFunction* Function_FindBuiltin(const char* name);
-void Code_SetReleaseMode(bool validating);
 
 // Runs a routine as the current built-in. `args` must hold 16 values, or as many as were given if more.
 void Function_Run(const BuiltinFunction& function, RValue& result, CInstance* self, CInstance* other,

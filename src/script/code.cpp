@@ -44,12 +44,12 @@ bool BeginsWith(const char* text, const char* start) {
 
 VMBuffer::~VMBuffer() { ReleaseDecoded(); }
 
-void VMBuffer::Prepare() {
+void VMBuffer::Prepare(const CCode* entry) {
     if (decoded) return;
     std::weak_ptr<DecodedCode>& shared = DecodedStreams()[code];
     decoded = shared.lock();
     if (!decoded) {
-        decoded = VM_Decode(*this);
+        decoded = VM_Decode(*this, entry);
         shared = decoded;
     }
 }

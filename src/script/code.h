@@ -12,6 +12,7 @@
 
 struct RValue;
 class WZObjectBase;
+class CCode;
 struct DecodedCode; // the interpreter's own form of an instruction stream, see upcalls.h
 struct VMFunction;
 
@@ -25,7 +26,7 @@ class VMBuffer {
     VMBuffer& operator=(const VMBuffer&) = delete;
 
     // Checks and decodes the stream once, before it first runs. Damaged code is a runtime error.
-    void Prepare();
+    void Prepare(const CCode* entry = nullptr); // whose code it is, to name it when it is damaged
     void ReleaseDecoded();
 
     int64_t size = 0; // bytes of instructions

@@ -4,6 +4,7 @@
 // function's own routine only when none of that can happen. Otherwise the call is made in the usual way.
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -19,6 +20,23 @@ constexpr int MOST_QUICK_NUMBERS = 10;
 using QuickRoutine = RValue (*)(const RValue& first, const RValue& second, const RValue& third,
                                 const RValue& fourth);
 
+// Functions whose commonest cases take less than the call of a quick form does. The interpreter's loop has
+// these in it, as steps of their own (vm/interpreter.cpp, vm/steps/quick_containers.h): whoever changes such
+// a function changes its step too.
+// clang-format off
+#define QUICK_STEPS(X)                                                        \
+    X(ARRAY_LENGTH) X(LIST_SIZE)                                              \
+    X(LIST_GET) X(LIST_SET) X(GRID_GET) X(GRID_SET) X(ARRAY_GET) X(ARRAY_SET) \
+    X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(STRUCT_GET) X(STRUCT_SET) X(IS_UNDEFINED)
+// clang-format on
+
+enum class QuickStep : uint8_t {
+    NONE,
+#define QUICK_STEP_NAME(name) name,
+    QUICK_STEPS(QUICK_STEP_NAME)
+#undef QUICK_STEP_NAME
+};
+
 struct QuickForm {
     BuiltinRoutine routine; // and not a name, behind which another one may be put
     // A letter for each argument that the form takes:
@@ -28,6 +46,7 @@ struct QuickForm {
     //     v  any value
     std::string_view parameters;
     QuickRoutine quick;
+    QuickStep step = QuickStep::NONE;
 
     bool MayHoldReference(size_t index) const { return parameters[index] != 'n' && parameters[index] != 'r'; }
 };
@@ -114,10 +133,12 @@ consteval BuiltinRoutine RoutineOf(BuiltinTable table, std::string_view name) {
 } // namespace quick_form_detail
 
 // For a routine that looks neither at its caller nor at more arguments than these.
-template<BuiltinRoutine Routine, quick_form_detail::Word Parameters, QuickCondition Allows = Quick_Always>
+template<BuiltinRoutine Routine, quick_form_detail::Word Parameters, QuickCondition Allows = Quick_Always,
+         QuickStep Step = QuickStep::NONE>
 constexpr QuickForm QUICK_ROUTINE = {Routine, Parameters.text,
-                                     quick_form_detail::Run<Routine, Parameters, Allows>};
+                                     quick_form_detail::Run<Routine, Parameters, Allows>, Step};
 // The same for a function of a table.
 template<const auto& Table, quick_form_detail::Word Name, quick_form_detail::Word Parameters,
-         QuickCondition Allows = Quick_Always>
-constexpr QuickForm QUICK = QUICK_ROUTINE<quick_form_detail::RoutineOf(Table, Name.text), Parameters, Allows>;
+         QuickCondition Allows = Quick_Always, QuickStep Step = QuickStep::NONE>
+constexpr QuickForm QUICK =
+    QUICK_ROUTINE<quick_form_detail::RoutineOf(Table, Name.text), Parameters, Allows, Step>;

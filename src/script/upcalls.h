@@ -23,9 +23,9 @@ void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* r
                  int argc, RValue* args);
 
 // Turns an instruction stream into the form the interpreter runs. Checks branch targets, operand ends, string
-// and argument numbers; damaged code is a runtime error. Armed breakpoints are seen through to the words they
-// replaced.
-std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer);
+// and argument numbers; damaged code is a runtime error, which names the entry. Armed breakpoints are seen
+// through to the words they replaced.
+std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer, const CCode* entry);
 
 // Where interpreted code is running right now, for error reports.
 struct RunningCode {
@@ -71,8 +71,6 @@ const char* Instance_ObjectName(WZObjectBase* instance);
 // Rollback looks after this instance itself, see VariableWriteGuard.
 bool Instance_IsManaged(WZObjectBase* instance);
 
-// --- room
-
 bool Run_IsEnding(); // a request to end the game is pending
 
 // --- system: extension packages
@@ -80,11 +78,6 @@ bool Run_IsEnding(); // a request to end the game is pending
 int Extension_FindFunctionId(const char* name); // -1 when no package has it
 void Extension_CallFunction(CInstance* self, CInstance* other, int index, int argc, RValue* args,
                             RValue& result);
-
-// --- data, graphics: functions with a checked and a fast form
-
-void DS_RegisterGridAccessors(bool validating);
-void SetVertexWriterFunctions(bool validating);
 
 // --- debug: the debugger link
 

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <vector>
 
+#include "core/start_value.h"
 #include "script/builtin_functions.h"
 #include "script/builtin_variables.h"
 #include "script/code.h"
@@ -16,6 +17,7 @@
 
 WZObjectBase* GlobalObject = nullptr;
 WZObjectBase* GlobalScope = nullptr;
+const StartValue ScopeAtStart(GlobalScope);
 bool Variable_NoInstance = false;
 bool BadReferencesIgnored = false;
 int VariableWriteGuard = 0;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/start_value.h"
 #include "core/time/game_speed.h"
 #include "graphics/colours.h"
 #include "graphics/device/device.h"
@@ -83,6 +84,7 @@ class TintBlack {
     std::optional<rig::Colour> sent;
 };
 TintBlack DarkColour;
+const StartValue DarkColourAtStart(DarkColour);
 
 // --- triangles ---------------------------------------------------------------------------------------------
 
@@ -172,11 +174,6 @@ void Skeleton_DrawBounds(const rig::Bounds& bounds) {
     DrawOutline(std::array<rig::Point, 4>{least, {least.x, most.y}, most, {most.x, least.y}});
     for (const rig::Bounds::Box& box : bounds.boxes)
         DrawOutline(box.points);
-}
-
-void Skeleton_ResetDrawing() {
-    DarkColour = {};
-    SkeletonBlendModes = false;
 }
 
 // --- skeletons as sprites ----------------------------------------------------------------------------------

@@ -10,5 +10,3 @@
 void Skeleton_Draw(const CSkeletonInstance& skeleton, uint32_t colour, float alpha);
 // The boxes and the rectangle around them, as lines in the current draw colour.
 void Skeleton_DrawBounds(const rig::Bounds& bounds);
-
-void Skeleton_ResetDrawing(); // before another game starts

@@ -1,6 +1,7 @@
 #include "skeleton/skeleton_sprite.h"
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "core/text/bytes_as_text.h"
 #include "files/disk_paths.h"
 #include "files/load_save.h"
@@ -87,6 +88,7 @@ void CSkeletonSprite::LoadFromFiles(std::string_view atlasText, std::string_view
 }
 
 SkeletonErrors SkeletonLoadErrors;
+const StartValue ErrorsAtStart(SkeletonLoadErrors);
 
 std::shared_ptr<CSkeletonSprite> Skeleton_LoadFromPayload(const SkeletonPayload& payload,
                                                           const char* sprite) {

@@ -7,6 +7,7 @@
 #include "core/directions.h"
 #include "core/game_format.h"
 #include "core/profiler_marks.h"
+#include "core/start_value.h"
 #include "graphics/drawing/textured_quads.h"
 #include "graphics/view/view.h"
 #include "script/errors.h"
@@ -15,6 +16,7 @@
 
 CInstance* g_pDrawInstance = nullptr;
 bool SkeletonBlendModes = false;
+const StartValue BlendModesAtStart(SkeletonBlendModes);
 
 namespace {
 

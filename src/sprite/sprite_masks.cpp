@@ -5,10 +5,12 @@
 #include <cmath>
 #include <optional>
 
+#include "core/start_value.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprites.h"
 
 bool InclusiveBBoxCollision = false;
+const StartValue BoxesAtStart(InclusiveBBoxCollision);
 
 namespace {
 

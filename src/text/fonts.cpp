@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "core/start_value.h"
 #include "core/text/text_encodings.h"
 #include "graphics/textures/textures.h"
 #include "sprite/resource_table.h"
@@ -12,7 +13,8 @@
 #include "value/conversions.h"
 
 bool FontAntialiasing = true;
-int32_t font_texture_page_size = FONT_PAGE_SIZE_AT_START;
+int32_t font_texture_page_size = 1024;
+const StartValue FontsAtStart(FontAntialiasing, font_texture_page_size);
 
 // --- one font ----------------------------------------------------------------------------------------------
 

@@ -148,6 +148,5 @@ bool Font_ReplaceSpriteExt(int32_t index, int32_t sprite, const char* characters
                            const SpriteFontStyle& style);
 bool Font_Delete(int32_t index);
 
-constexpr int32_t FONT_PAGE_SIZE_AT_START = 1024;
 extern bool FontAntialiasing;          // of font files added from now on
 extern int32_t font_texture_page_size; // the largest side of their caches

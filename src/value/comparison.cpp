@@ -7,12 +7,14 @@
 #include <utility>
 #include <vector>
 
+#include "core/start_value.h"
 #include "value/conversions.h"
 #include "value/ref_array.h"
 #include "value/text/text_parsing.h"
 #include "value/upcalls.h"
 
 double Math_Epsilon = 0.00001;
+const StartValue EpsilonAtStart(Math_Epsilon);
 
 namespace {
 

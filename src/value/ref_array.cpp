@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "core/memory_manager.h"
+#include "core/start_value.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
 #include "value/element_references.h"
@@ -15,6 +16,7 @@ int64_t CurrentArrayOwner = 0;
 WZObjectBase* CurrentContainer = nullptr;
 RefDynamicArrayOfRValue* LastReferencedArray = nullptr;
 bool ArrayCopyOnWrite = true;
+const StartValue CopyOnWriteAtStart(ArrayCopyOnWrite);
 bool ArrayWriterTakesOver = false;
 ArrayIndexFault IndexOutOfRange;
 

@@ -43,16 +43,7 @@ void String_DropIndex(uint16_t index); // of a text that goes away, see RefStrin
 
 int Instance_Id(WZObjectBase* instance);
 
-// --- runner, physics: instances ---
-
-// The instances that run code for the engine itself and stand in no room. Null while there is no room, or
-// until they are needed.
-struct EngineInstances {
-    WZObjectBase* layerScripts = nullptr;
-    WZObjectBase* cameraScripts = nullptr;
-    WZObjectBase* debugger = nullptr;
-};
-void Run_GetEngineInstances(EngineInstances& out);
+// --- physics ---
 
 // Frees the physics body of an instance, if it has one.
 void Instance_FreePhysicsBody(WZObjectBase* instance);

@@ -30,7 +30,7 @@
 
 VMFunction* VM_TranslateEntry(CCode& entry, const WZObjectBase* locals, VMWatchers watchers) {
     VMBuffer& buffer = *entry.buffer;
-    buffer.Prepare();
+    buffer.Prepare(&entry);
     if (!buffer.decoded) return nullptr;
     const bool isShared = entry.flags & (CODE_ARGUMENTS_OBJECT | CODE_KEEPS_LOCALS);
     const bool holdsSomething = locals && (locals->prototype || locals->Variables());

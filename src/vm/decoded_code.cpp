@@ -11,6 +11,7 @@
 #include "script/game_code.h"
 #include "script/upcalls.h"
 #include "value/conversions.h"
+#include "vm/debugging/source_lines.h"
 #include "vm/frame.h"
 #include "vm/upcalls.h"
 
@@ -65,8 +66,15 @@ bool Branches(uint8_t opcode) { return opcode >= VMOP_BRANCH && opcode <= VMOP_P
 
 } // namespace
 
-void VM_ReportDamage(const VMDamage& damage) {
-    Error_Raise("The game's code is damaged: %s at byte %d", damage.what, damage.position);
+void VM_ReportDamage(const VMDamage& damage, const CCode* entry) {
+    std::string place;
+    if (entry) {
+        place = std::string(" of ") + entry->Name();
+        const LineTableEntry* found = Debug_FindLineEntry(entry->lineTable.get(), damage.position);
+        const int line = Debug_GetSourceLine(found, entry->source);
+        if (line >= 0) place += " (line " + std::to_string(line) + ")";
+    }
+    Error_Raise("The game's code is damaged: %s at byte %d%s", damage.what, damage.position, place.c_str());
 }
 
 DecodedCode::DecodedCode(const uint8_t* code, int64_t size) : source(code) {
@@ -168,10 +176,11 @@ int DecodedCode::FinallyEnd(int begin) const {
 }
 
 VMFunction* DecodedCode::FunctionOf(const CCode& entry, VMLocalsPlace locals, VMWatchers watchers) {
-    return FunctionAt(entry.startOffset, entry.argumentCount, locals, watchers);
+    return FunctionAt(entry.startOffset, entry.argumentCount, locals, watchers, &entry);
 }
 
-VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers) {
+VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers,
+                                    const CCode* entry) {
     const bool inObject = locals == VMLocalsPlace::inObject;
     for (const auto& function : functions)
         if (function->start == start && function->argumentCount == argumentCount &&
@@ -190,7 +199,7 @@ VMFunction* DecodedCode::FunctionAt(int start, int argumentCount, VMLocalsPlace 
         functions.push_back(std::move(function));
         return functions.back().get();
     } catch (const VMDamage& damage) {
-        VM_ReportDamage(damage);
+        VM_ReportDamage(damage, entry);
         return nullptr;
     }
 }
@@ -237,11 +246,11 @@ void Retire(DecodedCode* code) {
 
 void VM_DeleteRetiredCode() { RetiredCode().clear(); }
 
-std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer) {
+std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer, const CCode* entry) {
     try {
         return {new DecodedCode(buffer.code, buffer.size), Retire};
     } catch (const VMDamage& damage) {
-        VM_ReportDamage(damage);
+        VM_ReportDamage(damage, entry);
         return nullptr;
     }
 }

@@ -19,7 +19,8 @@ struct VMDamage {
     int position;
 };
 
-void VM_ReportDamage(const VMDamage& damage); // as a runtime error
+// As a runtime error. An entry is named that does not run yet; of running code the report tells by itself.
+void VM_ReportDamage(const VMDamage& damage, const CCode* entry = nullptr);
 
 enum class VMLocalsPlace {
     inFrame,
@@ -45,7 +46,8 @@ struct DecodedCode {
     // The function that begins at the entry's start. Damaged code is a runtime error; null while errors are
     // suppressed.
     VMFunction* FunctionOf(const CCode& entry, VMLocalsPlace locals, VMWatchers watchers);
-    VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers);
+    VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers,
+                           const CCode* entry = nullptr);
 
     const uint8_t* source;       // where the debugger patches its breakpoints
     std::vector<uint32_t> words; // the game's own, whatever the debugger has written over them

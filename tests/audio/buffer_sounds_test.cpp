@@ -149,8 +149,9 @@ TEST_F(Recording, ArrivesInBuffersOfMoreThanATenthOfASecond) {
     devices.Hear(std::vector<int16_t>(3000, 9));
     Audio_Tick();
     ASSERT_TRUE(Buffer_Get(0));
-    EXPECT_EQ(Buffer_Get(0)->data[3198], 7);
-    EXPECT_EQ(Buffer_Get(0)->data[9198], 9);
+    Call("buffer_seek", {0, 0, 3198});
+    for (const int expected : {7, 9})
+        Check({{"real", {Call("buffer_read", {0, int{buffer_s16}})}, std::to_string(expected)}});
     EXPECT_EQ(game->FrameNotes(), "0 9200");
     EXPECT_FALSE(Buffer_Get(0));
 

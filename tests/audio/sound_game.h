@@ -84,13 +84,14 @@ class SoundGame : public testing::Test {
     }
 
     // Streams are decoded with the frames unless they are to have their threads.
-    void Start(const packer::GameBuilder& description = GameWithSounds(), bool streamThreads = false) {
+    void Start(const packer::GameBuilder& description = GameWithSounds(), bool streamThreads = false,
+               const std::vector<std::string>& options = {}) {
         game.reset();
         for (const packer::SideFile& file : description.PackSideFiles())
             Write(file.name, file.bytes);
         const std::string usualFolder = std::filesystem::temp_directory_path();
         setenv("TMPDIR", folder.c_str(), 1); // where the data file is written
-        game.emplace(description);
+        game.emplace(description, nullptr, options);
         setenv("TMPDIR", usualFolder.c_str(), 1);
         OggAudio.pollsOnMainThread = !streamThreads;
         Frames(1);

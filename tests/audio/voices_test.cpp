@@ -3,6 +3,7 @@
 #include "audio/audio_groups.h"
 #include "audio/sound_game.h"
 #include "audio/voices.h"
+#include "debug/audio_overlay.h"
 #include "packer/description/description.h"
 #include "support/packed_game.h"
 
@@ -26,7 +27,10 @@ TEST_F(Assets, AreKnownByTheirIds) {
            {"audio_exists", {LATER}, "1"},
            {"audio_exists", {11}, "0"},
            {"audio_exists", {-1}, "0"},
-           {"audio_play_sound", {11, 1, false}, "0"},
+           {"audio_play_sound", {11, 1, false}, "-1"},
+           {"audio_play_sound_at", {LATER, 0, 0, 0, 1, 1, 1, false, 1}, "-1"},
+           {"audio_emitter_create", {}, "0"},
+           {"audio_play_sound_on", {0, LATER, false, 1}, "-1"},
            {"audio_get_type", {LOW_STREAMED}, "1"},
            {"audio_get_type", {LOW}, "0"},
            {"audio_get_type", {11}, "-1"},
@@ -50,21 +54,31 @@ TEST_F(Assets, WithoutGroupsAllLieInTheDataFile) {
     EXPECT_FLOAT_EQ(Level(), 0.5f * CENTRED);
 }
 
-TEST_F(Assets, SwitchedOffOrUnwantedOpenNoDevice) {
-    packer::GameBuilder description = GameWithSounds();
-    description.options.audio = false;
-    Start(description);
-    EXPECT_EQ(firstNotes, "audio_system_status available");
-    EXPECT_TRUE(devices.Play(1).empty());
-    Check({{"audio_play_sound", {0, 1, false}, "-1"},
-           {"audio_emitter_create", {}, "-1"},
-           {"audio_listener_get_data", {0}, "-1"},
-           {"audio_system", {}, "0"}});
-
-    Audio_Shutdown();
-    Audio_Init(true, true);
-    EXPECT_EQ(Show(Call("audio_play_sound", {"not even read", 1, false})), Show(Call("audio_stop_all")));
-    Check({{"audio_sound_is_playable", {0}, "0"}, {"audio_system_is_available", {}, "1"}});
+TEST_F(Assets, SwitchedOffOrUnwantedOpenNoDeviceAndAnswerNumbers) {
+    devices.microphones = {"Headset"};
+    for (const bool switchedOff : {false, true}) {
+        packer::GameBuilder description = GameWithSounds();
+        description.options.audio = switchedOff;
+        Start(description, false,
+              switchedOff ? std::vector<std::string>{"-noaudio"} : std::vector<std::string>());
+        EXPECT_EQ(firstNotes, "audio_system_status available");
+        Check({{"audio_play_sound", {0, 1, false}, "-1"},
+               {"audio_sound_get_gain", {0}, "0"},
+               {"audio_sound_get_track_position", {-1}, "0"},
+               {"audio_emitter_create", {}, "-1"},
+               {"audio_listener_get_data", {0}, "-1"},
+               {"audio_sound_is_playable", {0}, switchedOff ? "0" : "1"},
+               {"audio_system", {}, "0"},
+               {"audio_system_is_available", {}, "1"},
+               {"audio_create_sync_group", {false}, "0"},
+               {"audio_get_recorder_count", {}, "0"},
+               {"audio_start_recording", {0}, "-1"}});
+        const Value buffer = Call("buffer_create", {8, 0, 1});
+        Call("buffer_write", {buffer, 4, 1});
+        EXPECT_EQ(LogOf([&] { Call("audio_create_buffer_sound", {buffer, 4, RATE, 0, 0, 0}); }), "");
+        Audio_SyncGroupDebugDraw();
+        EXPECT_TRUE(devices.Play(1).empty());
+    }
 }
 
 TEST_F(Assets, DamagedOnesStaySilentAndSaySo) {
@@ -146,6 +160,7 @@ TEST_F(Voices, PauseSeekAndChangeTheirPitch) {
     const Value voice = Play(RAMP);
     EXPECT_EQ(frameHeard(), 2000 + BLOCK);
 
+    Frames(1);
     Call("audio_pause_all");
     EXPECT_EQ(frameHeard(), 0);
     Check({{"audio_is_paused", {RAMP}, "1"}, {"audio_is_playing", {voice}, "1"}});
@@ -240,6 +255,17 @@ TEST_F(Space, EveryFalloffModelFollowsItsCurve) {
     }
 }
 
+TEST_F(Space, NegativeFalloffCountsAsNone) {
+    Start();
+    Call("audio_falloff_set_model", {1});
+    for (const auto& [factor, level] : {std::pair(3.0, 0.25f), {-1.0, 1.0f}, {1.0, 0.5f}}) {
+        Call("audio_play_sound_at", {STEADY, 200, 0, 0, 100, 500, factor, true, 1});
+        EXPECT_NEAR(Level(), 0.5f * level, 1e-5) << factor;
+        Call("audio_stop_all");
+        Frames(3);
+    }
+}
+
 TEST_F(Space, EmittersCarryTheirVoices) {
     Start();
     Check({{"audio_emitter_create", {}, "0"},
@@ -279,7 +305,7 @@ TEST_F(Space, EmittersCarryTheirVoices) {
 TEST_F(Groups, LoadInTheBackgroundAndUnloadWhenSilent) {
     Start();
     Check({{"audio_group_load", {0}, "0"},
-           {"audio_group_load", {2}, "0"},
+           {"audio_group_load", {3}, "0"},
            {"audio_group_load_progress", {0}, "100"},
            {"audio_group_name", {1}, "'later'"},
            {"audio_group_name", {3}, "'<undefined>'"}});
@@ -295,12 +321,57 @@ TEST_F(Groups, LoadInTheBackgroundAndUnloadWhenSilent) {
         Play(LATER, true);
         EXPECT_FLOAT_EQ(Level(), 0.125f * CENTRED);
 
-        Check({{"audio_group_unload", {1}, "1"}, {"audio_group_load", {1}, "0"}});
+        Check({{"audio_group_unload", {1}, "1"}});
         EXPECT_EQ(LogOf([&] { Hear(2 * BLOCK); }), "");
         EXPECT_EQ(LogOf([&] { Hear(BLOCK); }), "Audio group 1 -> Unloaded\n");
         Check({{"audio_sound_length", {LATER_OGG}, "-1"}});
     }
     Call("audio_group_load", {1}); // and the game ends meanwhile
+}
+
+TEST_F(Groups, ThatAreStillBeingUnloadedCanBeLoadedAgain) {
+    Start();
+    Call("audio_group_load", {1});
+    ASSERT_TRUE(FramesUntil([] { return Is("audio_group_is_loaded", 1); }));
+    PlayedGame::TakeNotes();
+    const Value voices[] = {Play(LATER, true), Play(LATER_OGG, true)};
+    Frames(1);
+    Check({{"audio_group_unload", {1}, "1"}, {"audio_group_load", {1}, "1"}, {"audio_group_load", {1}, "0"}});
+    ASSERT_TRUE(FramesUntil([] { return Is("audio_group_is_loaded", 1); }));
+    EXPECT_EQ(game->FrameNotes(2), "audiogroup_load 1");
+    for (const Value& voice : voices)
+        EXPECT_FALSE(Is("audio_is_playing", voice));
+    EXPECT_EQ(Level(), 0);
+    Play(LATER, true);
+    EXPECT_FLOAT_EQ(Level(), 0.25f * CENTRED);
+}
+
+TEST_F(Groups, NeedAFileOnlyForSoundsThatLieInIt) {
+    packer::GameBuilder description = GameWithSounds();
+    description.sounds[LOW_STREAMED].group = "empty";
+    for (const int sounds : {LATER_OGG + 1, 1}) {
+        description.sounds.resize(sounds);
+        Start(description);
+        std::filesystem::remove(folder + "/audiogroup2.dat");
+        Check({{"audio_group_is_loaded", {2}, "0"},
+               {"audio_group_load", {2}, "1"},
+               {"audio_group_load_progress", {2}, "0"}});
+        ASSERT_TRUE(FramesUntil([] { return Is("audio_group_is_loaded", 2); }));
+        EXPECT_EQ(game->FrameNotes(2), "audiogroup_load 2");
+        Check({{"audio_group_load_progress", {2}, "100"}});
+    }
+}
+
+TEST_F(Groups, AreLoadedAtOnceWhereThereIsNoSound) {
+    Start(GameWithSounds(), false, {"-noaudio"});
+    for (int round = 0; round < 2; ++round) {
+        Check({{"audio_group_is_loaded", {1}, "0"},
+               {"audio_group_load", {1}, "1"},
+               {"audio_group_is_loaded", {1}, "1"},
+               {"audio_group_load", {1}, "0"},
+               {"audio_group_unload", {1}, "1"}});
+        EXPECT_EQ(game->FrameNotes(2), "audiogroup_load 1");
+    }
 }
 
 TEST_F(Groups, DamagedFilesAreRefusedOrStaySilent) {

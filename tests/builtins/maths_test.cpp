@@ -2,9 +2,9 @@
 
 #include "builtins/library_calls.h"
 #include "builtins/maths.h"
-#include "builtins/random.h"
 #include "script/variables.h"
 #include "value/comparison.h"
+#include "value/random.h"
 
 namespace {
 

@@ -10,9 +10,9 @@
 #include <map>
 #include <string>
 
+#include "files/game_folders.h"
 #include "files/handles/open_files.h"
 #include "files/sandbox.h"
-#include "runner/loading/game_files.h"
 #include "runner/loading/game_header.h"
 #include "support/call_builtin.h"
 

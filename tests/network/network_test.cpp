@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_maps.h"
 #include "network/async_events.h"
@@ -100,6 +101,7 @@ NetworkTest::~NetworkTest() {
     AsyncEvent_FreeAll();
     Buffer_FreeAll();
     DS_FreeAll();
+    StartValue::PutAllBack();
     Debug_SetConsoleForwarding(false);
 }
 

@@ -5,6 +5,8 @@
 #include <gmock/gmock.h>
 
 #include "packer/data_writer.h"
+#include "packer/description/event_keys.h"
+#include "packer/game_files.h"
 #include "support/own_folder.h"
 
 using testing::ElementsAre;
@@ -17,8 +19,15 @@ class Description : public testing::Test {
   protected:
     void SetUp() override {
         const std::vector<uint8_t> png = packer::EncodePng(packer::DrawPicture({"r#..", "..gB"}));
-        std::ofstream(folder / "dots.png", std::ios::binary)
-            .write(reinterpret_cast<const char*>(png.data()), static_cast<std::streamsize>(png.size()));
+        Write("dots.png", {png.begin(), png.end()});
+    }
+
+    void Write(const char* name, const std::string& bytes) {
+        std::ofstream(folder / name, std::ios::binary) << bytes;
+    }
+    std::string Contents(const char* name) {
+        std::ifstream stream(folder / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(stream), {}};
     }
 
     packer::GameBuilder Read(const std::string& text) {
@@ -118,6 +127,69 @@ sequence = seq_intro 8 9 angle 45 head 2
     EXPECT_EQ(Fault("[sequence a]\n[track b/c]"), "game.txt:2: There is no track b");
 }
 
+TEST_F(Description, TakesFromTheSpriteWhatIsNotGiven) {
+    const packer::GameBuilder game = Read(R"(
+[sprite spr_crate]
+picture = dots.png
+origin = 1 0
+[sprite spr_shape]
+origin = centre
+shape = 0 0 60 0 60 40 0 40
+[object obj_crate]
+sprite = spr_crate
+physics = box
+[object obj_ball]
+sprite = spr_crate
+density = 1
+physics = circle
+[object obj_wheel]
+physics = circle 3 4 5
+)");
+    const auto pointsOf = [&](int object) { return game.objects.at(object).physics->points; };
+    const auto point = [](float x, float y) { return std::pair(x, y); };
+    EXPECT_THAT(pointsOf(0), ElementsAre(point(-1, 0), point(3, 0), point(3, 2), point(-1, 2)));
+    EXPECT_THAT(pointsOf(1), ElementsAre(point(1, 1), point(1, 0)));
+    EXPECT_THAT(pointsOf(2), ElementsAre(point(3, 4), point(5, 0)));
+    EXPECT_EQ(game.sprites.at(1).originX, 30);
+}
+
+TEST_F(Description, EventsNeedNoCode) {
+    const packer::GameBuilder game =
+        Read("[object obj_dot]\non = Collision obj_dot\non = User 3\n[script hop]\n[room a]\n");
+    EXPECT_NO_THROW(game.Pack());
+    EXPECT_EQ(packer::ParseEvent(game.objects.at(0).events.at(1).on).number, 13);
+}
+
+TEST_F(Description, ColoursOfEffectsAreOrdinaryOnes) {
+    const packer::GameBuilder game =
+        Read("[room a]\n[layer b]\neffect = c\n"
+             "property = colour tint #ff8000\nproperty = colour tint #12345678\n");
+    const std::vector<packer::EffectProperty>& properties = game.rooms.at(0).layers.at(0).effect->properties;
+    EXPECT_EQ(properties.at(0).value, "#ff0080ff");
+    EXPECT_EQ(properties.at(1).value, "#12345678");
+}
+
+// A streamed sound is written under its own name, which may be that of another one's file.
+TEST_F(Description, IsNeverWrittenOver) {
+    Write("my theme.ogg", "OggS theme");
+    Write("menu.ogg", "OggS menu");
+    const auto pack = [&](const std::string& sounds, const char* dataFile) {
+        packer::WriteGameFiles(Read(sounds + "[room a]\n"), folder / dataFile);
+    };
+    const std::string crossed = "[sound boss]\nfile = \"menu.ogg\"\nkind = streamed\n"
+                                "[sound menu]\nfile = my theme.ogg\nkind = streamed\n";
+    EXPECT_THROW(pack(crossed, "game.win"), packer::PackError);
+    EXPECT_EQ(Contents("menu.ogg"), "OggS menu");
+    EXPECT_FALSE(exists(folder / "boss.ogg"));
+    EXPECT_THROW(pack("", "game.txt"), packer::PackError);
+
+    std::filesystem::create_directory(folder / "packed");
+    pack(crossed, "packed/game.win");
+    EXPECT_EQ(Contents("packed/menu.ogg"), "OggS theme");
+    pack("[sound menu]\nfile = menu.ogg\nkind = streamed\n", "game.win");
+    EXPECT_TRUE(exists(folder / "game.win")) << "its sound is the very file that it is made from";
+}
+
 TEST_F(Description, KeepsTheLinesOfCode) {
     const packer::GameBuilder game =
         Read("[object obj_dot]\non = Step\n    push.i 1\n\n    # why\n    ret.v\ndepth = 1\n");
@@ -151,6 +223,22 @@ TEST_F(Description, SaysWhichLineIsWrong) {
         {"[object a]\non = Jump", "game.txt:2: There is no event 'Jump'"},
         {"[object a]\non = Step\n\n    jump.i 3", "game.txt:4: 'jump.i' is no instruction"},
         {"[sprite a]\norigin = 1 1", "game.txt:1: The sprite a has no picture"},
+        {"[object a]\non = Step\n    push.i.e 1\n    push.i spr_b",
+         "game.txt:4: There is nothing named 'spr_b'"},
+        {"[sprite a]\npicture = dots.png\n[object a]\non = Step\n    push.i a",
+         "game.txt:5: 'a' can mean the sprite or the object of this name: rename one of them"},
+        {"[object a]\nphysics = circle 2 2", "game.txt:2: A circle has a centre and a radius: x y radius"},
+        {"[object a]\nphysics = polygon", "game.txt:2: A polygon has 3 to 8 corners, clockwise"},
+        {"[object a]\nphysics = box",
+         "game.txt:1: a has no sprite that its physics shape could be taken from: "
+         "'physics' can name the points"},
+        {"[sound a]\ngain = 1", "game.txt:1: The sound a needs a 'file'"},
+        {"[sound a]\nfile = dots.png\nkind = streamed",
+         "game.txt:1: The sound a is not Ogg Vorbis: only a WAV file is 'uncompressed'"},
+        {"[object a]\n[room b]\ninstance = a 0 0 id 100005\n[room c]\n[layer d]\ninstance = a 0 0 id 100005",
+         "game.txt:6: The id 100005 belongs to the instance in line 3"},
+        {"[room a]\n[layer b]\neffect = c\nproperty = colour d red",
+         "game.txt:4: 'property' needs a colour such as #ff8000, not 'red'"},
     };
     for (const auto& [text, fault] : cases)
         EXPECT_EQ(Fault(text), fault) << text;

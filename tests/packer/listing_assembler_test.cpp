@@ -39,6 +39,13 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
         {"push.v x", "game.txt:7: 'x' does not say whose variable it is"},
         {"exit.i 5", "game.txt:7: '5' does not belong here"},
         {"push.d", "game.txt:7: Something is missing at the end of the line"},
+        {"push.i.e 50000",
+         "game.txt:7: 50000 does not fit in here: -32768 to 32767 do, and push.i takes larger ones"},
+        {"push.i 3000000000", "game.txt:7: 3000000000 does not fit in here: -2147483648 to 2147483647 do, "
+                              "and push.l takes larger ones"},
+        {"push.l 10000000000000000000", "game.txt:7: 10000000000000000000 does not fit in here: "
+                                        "-9223372036854775808 to 9223372036854775807 do"},
+        {"push.v 100001.x", "game.txt:7: 100001 does not fit in here: -32768 to 32767 do"},
     };
     for (const auto& [listing, fault] : faults) {
         try {

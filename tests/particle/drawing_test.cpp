@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "builtins/random.h"
 #include "particle/effects.h"
 #include "particle/particle_drawing.h"
 #include "particle/particle_life.h"
@@ -9,6 +8,7 @@
 #include "room/upcalls.h"
 #include "support/drawing_test.h"
 #include "support/pictured_game.h"
+#include "value/random.h"
 
 namespace {
 

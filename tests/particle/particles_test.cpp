@@ -1,13 +1,13 @@
 // Particles as game code makes them, in little games.
 #include <gmock/gmock.h>
 
-#include "builtins/random.h"
 #include "core/time/game_speed.h"
 #include "particle/particle_systems.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
+#include "value/random.h"
 
 using testing::ElementsAre;
 

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "rollback/rollback.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
@@ -104,6 +105,13 @@ TEST(FramesAgain, FindEverythingAsItWas) {
           InFrame(5, {Do(Call("instance_activate_object", {int(OTHER)})),
                       Do(Call("instance_deactivate_region", {0, 0, 9, 9, 1, 1}))})},
          "0"},
+        {"its place on its layer",
+         {},
+         {InFrame(1, {Do(Call("instance_create_layer", {90, 90, "Instances", int(OTHER)}))}),
+          Set(Local("elements"), Call("layer_get_all_elements", {"Instances"})),
+          If(Equal(Call("layer_instance_get_instance", {Local("elements")[0]}), id), {Increase(result, 1)}),
+          InFrame(30, {Set(Self("depth"), 50)})},
+         "1"},
         {"an array that what was taken back still holds",
          {Set(gun, New("Gun")), Set(Self("belt"), CallMethod(gun, "load"))},
          {Set(Self("belt")[0], 1), Set(Self("other"), Self("belt")), Set(Self("belt")[0], 2),
@@ -133,7 +141,7 @@ TEST(FramesAgain, FindEverythingAsItWas) {
         CInstance* keeper = Object_Get(KEEPER)->instances.First();
         if (!keeper) keeper = Object_Get(OTHER)->instances.First();
         EXPECT_EQ(Show(keeper->GetVarByName("result")), deed.result);
-        EXPECT_EQ(Rollback.currentFrame, 70);
+        EXPECT_EQ(PlayedFrame.number, 70);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_state.h"
 #include "object/instance.h"
+#include "object/session_frame.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/skirmish.h"
@@ -96,7 +97,7 @@ TEST(Rollback, LeavingEndsTheInstancesThatWereHeldBack) {
 TEST(Rollback, LeavingWithoutASessionDoesNotEndTheNextOne) {
     PlayedGame game(GameOf({}, Do("rollback_leave_game") + Do("rollback_start_game", {2})));
     game.Frames(3);
-    EXPECT_EQ(Rollback.currentFrame, 3);
+    EXPECT_EQ(PlayedFrame.number, 3);
 }
 
 TEST(Rollback, ARestartedGameFindsNoSession) {
@@ -107,10 +108,10 @@ TEST(Rollback, ARestartedGameFindsNoSession) {
     EXPECT_EQ(game.FrameNotes(5), "new new");
     EXPECT_THAT(testing::internal::GetCapturedStdout(),
                 testing::HasSubstr("ERROR: We currently do not support changing rooms"));
-    EXPECT_EQ(Rollback.currentFrame, 2);
+    EXPECT_EQ(PlayedFrame.number, 2);
     Call("game_restart"); // this one is found in the middle of the session's step
     EXPECT_EQ(game.FrameNotes(2), "new");
-    EXPECT_EQ(Rollback.currentFrame, 1);
+    EXPECT_EQ(PlayedFrame.number, 1);
 }
 
 TEST(Rollback, DrawingChangesNeitherManagedInstancesNorTheGamesChances) {

@@ -8,6 +8,7 @@
 #include "input/input_state.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/skirmish.h"
@@ -54,7 +55,7 @@ TEST(SyncTest, FindsNoDifferenceAndNeedsNoMoreMemoryInTenThousandFrames) {
         const size_t memory = MemoryInUse();
         ASSERT_EQ(FirstDifference(OutputOf(game, 8000)), "");
         EXPECT_LT(MemoryInUse(), memory + (1 << 20));
-        EXPECT_EQ(Rollback.currentFrame, 10'000);
+        EXPECT_EQ(PlayedFrame.number, 10'000);
         EXPECT_NE(FirstOf(REFEREE).GetVarByName("verdict").real, 0);
         int pending = 0;
         for (const RoomInstanceList* list : {&Room_Current()->active, &Room_Current()->deactivated})
@@ -81,7 +82,7 @@ TEST(SyncTest, NamesWhatDependsOnSomethingThatIsNotSaved) {
     EXPECT_THAT(difference, HasSubstr("diff in kind of rvalues of varMap.fickle: 2 0\n"));
     EXPECT_THAT(difference, testing::Not(HasSubstr("count")));
     EXPECT_THAT(output, HasSubstr("Checksum for frame 8 does not match saved"));
-    EXPECT_EQ(Rollback.currentFrame, 10);
+    EXPECT_EQ(PlayedFrame.number, 10);
 }
 
 // --- single saves and loads ---
@@ -101,7 +102,7 @@ double TrailAfter(int frames) {
     for (; frames > 0; --frames) {
         RollbackState_ForgetHistory();
         Run_Update();
-        Rollback_SetFrame(Rollback.currentFrame + 1);
+        ++PlayedFrame.number;
     }
     return FirstOf(REFEREE).GetVarByName("trail").real;
 }
@@ -146,7 +147,7 @@ TEST(RollbackState, WhatWasSharedIsSharedAgainAndTheDeadComeBack) {
     CInstance* player = CInstance_FindById(id);
     ASSERT_NE(player, nullptr);
     WZObjectBase* bag = player->GetVarByName("bag").object;
-    EXPECT_EQ(Rollback.currentFrame, 2);
+    EXPECT_EQ(PlayedFrame.number, 2);
     EXPECT_EQ(referee.GetVarByName("friend").object, player);
     EXPECT_EQ(referee.GetVarByName("bag").object, bag);
     EXPECT_EQ(bag->GetVarByName("itself").object, bag);
@@ -192,12 +193,12 @@ Outcome PlayAgainst(uint16_t port, std::unique_ptr<UdpSocket> socket, int player
     Rollback_BeginSession(session, 2, player, true);
 
     std::minstd_rand whim(player + 1);
-    for (int waits = 0; Rollback.currentFrame < VERDICT_FRAME + 20 && waits < 120'000;) {
+    for (int waits = 0; PlayedFrame.number < VERDICT_FRAME + 20 && waits < 120'000;) {
         const int key = std::array<int, 4>{37, 39, ' ', 'Z'}[whim() % 4];
         whim() % 2 ? IO_OnKeyDown(key, false) : IO_OnKeyUp(key);
-        const int64_t before = Rollback.currentFrame;
+        const int64_t before = PlayedFrame.number;
         game.Frames(1);
-        if (Rollback.currentFrame > before) continue;
+        if (PlayedFrame.number > before) continue;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         ++waits;
     }

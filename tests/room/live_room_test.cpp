@@ -1,6 +1,6 @@
 #include "collision/collision_tree.h"
+#include "object/session_frame.h"
 #include "room/room_world.h"
-#include "room/upcalls.h"
 
 namespace {
 
@@ -90,7 +90,7 @@ TEST_F(LiveRooms, DeferredDestructionWaits) {
     Log(0, EVENT_DESTROY, 0);
     CInstance* instance = Instance(1);
     instance->Set(INSTANCE_DESTROY_PENDING | INSTANCE_PENDING_RUNS_EVENT);
-    instance->destroyFrame = Run_GetCurrentFrame();
+    instance->destroyFrame = PlayedFrame.number;
     PendingDestroyCount = 1;
     live->RemoveDeadInstances(false);
     EXPECT_EQ(TakeLog(), "");

@@ -25,7 +25,6 @@ class RoomWorld : public ObjectWorld {
         Room_Free();
         Sprite_FreeAll();
         Background_Free();
-        Layer_EndScriptInstance();
         LayersEnabled = false;
     }
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "object/room_change_request.h"
 #include "room/builtin_tables.h"
 #include "room/room_changes.h"
 #include "room/room_world.h"

@@ -3,8 +3,8 @@
 
 #include "host/desktop/events.h"
 #include "object/objects.h"
+#include "object/room_change_request.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "runner/program.h"
 #include "support/played_game.h"

@@ -124,9 +124,18 @@ TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
                                                 {"surface_depth_disable", 1, "surface_get_depth_disable"},
                                                 {"font_add_enable_aa", 0, "font_add_get_enable_aa"},
                                                 {"draw_set_lighting", 1, "draw_get_lighting"},
+                                                {"date_set_timezone", 1, "date_get_timezone"},
+                                                {"display_set_sleep_margin", 50, "display_get_sleep_margin"},
+                                                {"random_set_seed", 7, "random_get_seed"},
                                                 {"draw_light_define_ambient", 5, "draw_light_get_ambient"}}) {
         change += set(setter, value);
         tell += std::string("call.i ") + getter + " 0\ncall.i show_debug_message 1\npopz.v\n";
+    }
+    // What these draw from or count on begins anew.
+    for (const auto& [function, argument] : {std::pair{"irandom", 1000}, {"layer_create", 5}}) {
+        change += set(function, argument);
+        tell += "push.i " + std::to_string(argument) + "\nconv.i.v\ncall.i " + function +
+                " 1\ncall.i show_debug_message 1\npopz.v\n";
     }
     change += "push.d 0.5\nconv.d.v\ncall.i math_set_epsilon 1\npopz.v\n" + set("ds_set_precision", 5);
     tell += "call.i math_get_epsilon 0\ncall.i show_debug_message 1\npopz.v\n";

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "data/buffers/buffer_table.h"
+#include "files/game_folders.h"
 #include "files/game_places.h"
 #include "support/fake_dialogs.h"
 #include "support/function_cases.h"

@@ -66,7 +66,8 @@ class TemporaryFile {
 // From the start to the end of a game, with graphics on the recorder unless another device is given.
 class StartedGame {
   public:
-    explicit StartedGame(const packer::GameBuilder& game, std::unique_ptr<GpuDevice> other = nullptr)
+    explicit StartedGame(const packer::GameBuilder& game, std::unique_ptr<GpuDevice> other = nullptr,
+                         const std::vector<std::string>& options = {})
         : file(game.Pack()) {
         if (game.debugInformation) file.AddSibling(game.PackDebugInformation(), ".wzdebug");
         setenv("SDL_VIDEODRIVER", "offscreen", 1);
@@ -75,7 +76,9 @@ class StartedGame {
         auto device = std::make_unique<GpuRecorder>();
         device->recording = false;
         GR_UseDevice(other ? std::move(other) : std::move(device));
-        Runner_ParseCommandLine({"test", "-game", file.path});
+        std::vector<std::string> commandLine = {"test", "-game", file.path};
+        commandLine.insert(commandLine.end(), options.begin(), options.end());
+        Runner_ParseCommandLine(commandLine);
         Runner_EarlyInit();
         if (!Runner_Init()) throw std::runtime_error("the game does not start");
     }
@@ -95,8 +98,9 @@ class StartedGame {
 
 class PlayedGame {
   public:
-    explicit PlayedGame(packer::GameBuilder game, std::unique_ptr<GpuDevice> device = nullptr)
-        : started(WithNotes(std::move(game)), std::move(device)) {
+    explicit PlayedGame(packer::GameBuilder game, std::unique_ptr<GpuDevice> device = nullptr,
+                        const std::vector<std::string>& options = {})
+        : started(WithNotes(std::move(game)), std::move(device), options) {
         FrameLimiting = false;
     }
     ~PlayedGame() { FrameLimiting = true; }

@@ -526,6 +526,9 @@ struct GameBuilder {
     ImageFormat pageFormat = ImageFormat::png;
     int largestPage = 2048;
 
+    std::vector<std::string>
+        sources; // the author's files that it was read from: nothing is written over them
+
     // Throws a PackError that names what is wrong, and where.
     std::vector<uint8_t> Pack() const;
     std::vector<uint8_t>

@@ -149,7 +149,7 @@ class Assembler {
 
     bool AssembleDirective(const std::string& word, ListingLine& line) {
         if (word == "arguments") {
-            current.argumentWord |= static_cast<uint16_t>(line.Whole() & 0x1FFF);
+            current.argumentWord |= static_cast<uint16_t>(line.Whole(0, 0x1FFF));
         } else if (word == "flags") {
             while (!line.AtEnd())
                 current.argumentWord |= static_cast<uint16_t>(Choice(FLAGS, line) << FLAGS_SHIFT);
@@ -213,7 +213,7 @@ class Assembler {
     static uint32_t ModeOf(ListingLine& line) {
         uint32_t bits = line.Take("unsigned") ? 0x8000 : 0;
         if (line.Take("script")) bits |= 1 << 8;
-        if (line.Take("mode")) bits |= static_cast<uint32_t>(line.Whole() & 15) << 8;
+        if (line.Take("mode")) bits |= static_cast<uint32_t>(line.Whole(0, 15)) << 8;
         return bits;
     }
 
@@ -269,7 +269,7 @@ class Assembler {
         } else if (scope == "target") {
             variable.operand &= ~VMREF_KIND_IN_WORD;
         } else if (IsWholeNumber(scope)) {
-            variable.kind = static_cast<uint32_t>(std::stoi(scope)) & 0xFFFF;
+            variable.kind = static_cast<uint16_t>(line.Whole(scope, INT16_MIN, INT16_MAX));
         } else if (const int* kind = Find(SCOPES, scope)) {
             variable.kind = static_cast<uint32_t>(*kind) & 0xFFFF;
             if (*kind == VMKIND_LOCAL) NoteLocal(variable.name);
@@ -278,6 +278,9 @@ class Assembler {
         } else {
             line.Fail("'" + scope + "' is no scope");
         }
+        if (IsWholeNumber(variable.name))
+            variable.operand |=
+                static_cast<uint32_t>(line.Whole(std::exchange(variable.name, ""), 0, VMREF_ID));
         return variable;
     }
 
@@ -288,11 +291,9 @@ class Assembler {
 
     void AddVariable(uint32_t word, const Variable& variable) {
         Add(word | variable.kind);
-        if (!IsWholeNumber(variable.name)) {
+        if (!variable.name.empty())
             code.variables.push_back({static_cast<uint32_t>(code.bytes.size()), variable.name});
-            return Add(variable.operand);
-        }
-        Add(variable.operand | (static_cast<uint32_t>(std::stoul(variable.name)) & VMREF_ID));
+        Add(variable.operand);
     }
 
     // --- instructions with forms of their own ---
@@ -304,7 +305,8 @@ class Assembler {
         const std::string second = mnemonic.suffixes.size() > 1 ? mnemonic.suffixes[1] : "";
         const int* named = second == "v" ? Find(NAMED, type) : nullptr;
         if (type == "e" || second == "e")
-            return Add(uint32_t{VMOP_PUSH_SHORT} << 24 | VMTYPE_SHORT << 16 | (line.Whole() & 0xFFFF));
+            return Add(uint32_t{VMOP_PUSH_SHORT} << 24 | VMTYPE_SHORT << 16 |
+                       static_cast<uint16_t>(line.Whole(INT16_MIN, INT16_MAX, "push.i")));
         if (named || type == "v") {
             const int opcode = named ? *named : VMOP_PUSH;
             return AddVariable(static_cast<uint32_t>(opcode) << 24 | VMTYPE_VARIABLE << 16,
@@ -325,7 +327,7 @@ class Assembler {
         case VMTYPE_INT32:
             return AddNumber(line);
         case VMTYPE_INT64:
-            bits = static_cast<uint64_t>(line.Whole());
+            bits = static_cast<uint64_t>(line.Whole(INT64_MIN, INT64_MAX));
             break;
         case VMTYPE_BOOL:
             return Add(Choice({{"true", 1}, {"false", 0}}, line));
@@ -350,7 +352,8 @@ class Assembler {
             uses.push_back({code.bytes.size(), line.Word(), true, line});
             return Add(0);
         }
-        if (IsWholeNumber(line.Peek())) return Add(static_cast<uint32_t>(line.Whole()));
+        if (IsWholeNumber(line.Peek()))
+            return Add(static_cast<uint32_t>(line.Whole(INT32_MIN, INT32_MAX, "push.l")));
         NameHere(code.resources, line.Word());
     }
 
@@ -360,27 +363,27 @@ class Assembler {
         if (first != VMTYPE_SHORT)
             return AddVariable(uint32_t{VMOP_POP} << 24 | second << 20 | first << 16, ParseVariable(line));
         // The top goes below so many words; then so many are dropped.
-        const auto below = static_cast<uint8_t>(line.Whole());
-        const uint8_t dropped = line.AtEnd() ? 0 : static_cast<uint8_t>(line.Whole());
+        const auto below = static_cast<uint8_t>(line.Whole(0, UINT8_MAX));
+        const uint8_t dropped = line.AtEnd() ? 0 : static_cast<uint8_t>(line.Whole(0, UINT8_MAX));
         Add(uint32_t{VMOP_POP} << 24 | second << 20 | first << 16 | uint32_t{dropped} << 8 | below);
     }
 
     void AssembleCall(const Mnemonic& mnemonic, ListingLine& line) {
         const int type = TypeOf(mnemonic, 0, line);
-        if (type == VMTYPE_VARIABLE) return Word(VMOP_CALL_VALUE, mnemonic, line, line.Whole() & 0xFFFF);
+        if (type == VMTYPE_VARIABLE) return Word(VMOP_CALL_VALUE, mnemonic, line, line.Whole(0, UINT16_MAX));
         const std::string function = line.Word();
-        Word(VMOP_CALL, mnemonic, line, line.Whole() & 0xFFFF);
-        if (IsWholeNumber(function)) return Add(static_cast<uint32_t>(std::stoul(function)));
+        Word(VMOP_CALL, mnemonic, line, line.Whole(0, UINT16_MAX));
+        if (IsWholeNumber(function)) return Add(static_cast<uint32_t>(line.Whole(function, 0, INT32_MAX)));
         NameHere(code.functions, function);
     }
 
     void AssembleDup(const Mnemonic& mnemonic, ListingLine& line) {
         if (!line.Take("exchange")) {
-            const int64_t count = line.AtEnd() ? 1 : line.Whole();
-            return Word(VMOP_DUP, mnemonic, line, (count - 1) & 0x7FFF);
+            const int64_t count = line.AtEnd() ? 1 : line.Whole(1, 0x8000);
+            return Word(VMOP_DUP, mnemonic, line, count - 1);
         }
-        const int64_t upper = line.Whole(), lower = line.Whole();
-        Word(VMOP_DUP, mnemonic, line, 0x8000 | (upper & 0x7FF) | (lower & 15) << 11);
+        const int64_t upper = line.Whole(0, 0x7FF), lower = line.Whole(0, 15);
+        Word(VMOP_DUP, mnemonic, line, 0x8000 | upper | lower << 11);
     }
 
     void AssembleBranch(int opcode, ListingLine& line) {

@@ -49,14 +49,18 @@ bool ListingLine::Take(const std::string& word) {
 
 bool IsWholeNumber(const std::string& word) {
     int64_t number;
-    const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);
-    return error == std::errc() && end == word.data() + word.size();
+    const auto [end, fault] = std::from_chars(word.data(), word.data() + word.size(), number);
+    return fault != std::errc::invalid_argument && end == word.data() + word.size();
 }
 
-int64_t ListingLine::Whole() {
-    const std::string word = Word();
+int64_t ListingLine::Whole(const std::string& word, int64_t least, int64_t most, const char* larger) const {
     if (!IsWholeNumber(word)) Fail("'" + word + "' is no whole number");
-    return std::strtoll(word.c_str(), nullptr, 10);
+    int64_t number = 0;
+    const auto fault = std::from_chars(word.data(), word.data() + word.size(), number).ec;
+    if (fault != std::errc() || number < least || number > most)
+        Fail(word + " does not fit in here: " + std::to_string(least) + " to " + std::to_string(most) +
+             " do" + (larger ? std::string(", and ") + larger + " takes larger ones" : ""));
+    return number;
 }
 
 double ListingLine::Real() {

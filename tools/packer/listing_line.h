@@ -15,7 +15,11 @@ class ListingLine {
     std::string Word();                 // fails at the end of the line
     bool Take(const std::string& word); // if it is the next one
     std::string Peek() const { return AtEnd() ? "" : words[next]; }
-    int64_t Whole();
+    // They fail outside of the range, and name the instruction that takes such a number, if there is one.
+    int64_t Whole(int64_t least, int64_t most, const char* larger = nullptr) {
+        return Whole(Word(), least, most, larger);
+    }
+    int64_t Whole(const std::string& word, int64_t least, int64_t most, const char* larger = nullptr) const;
     double Real();
 
     void CheckFinished() const;
@@ -27,6 +31,6 @@ class ListingLine {
     size_t next = 0;
 };
 
-bool IsWholeNumber(const std::string& word);
+bool IsWholeNumber(const std::string& word); // of any size
 
 } // namespace packer

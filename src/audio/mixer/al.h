@@ -38,7 +38,7 @@ enum : int32_t {
     AL_ROLLOFF_FACTOR,
     AL_CONE_OUTER_GAIN,
     AL_MAX_DISTANCE,
-    AL_SEC_OFFSET,
+    AL_SEC_OFFSET, // these answer what is heard at this moment, not how far the mixer has come
     AL_SAMPLE_OFFSET,
     AL_BYTE_OFFSET,
     AL_SOURCE_TYPE,
@@ -116,7 +116,7 @@ int32_t alGetSourcei(ALname source, int32_t parameter);
 
 void alSourceQueueBuffers(ALname source, int count, const ALname* buffers);
 void alSourceUnqueueBuffers(ALname source, int count, ALname* buffers); // processed ones only
-// Of the whole queue, with what has been taken out of it, since AL_BUFFER was set.
+// That have been heard of the whole queue, with what has been taken out of it, since AL_BUFFER was set.
 int64_t alGetFramesPlayed(ALname source);
 
 // --- buffers ---

@@ -43,6 +43,7 @@ struct ALSource : EngineObject {
         current = buffer;
         currentPlace = buffer ? place : -1;
         position = 0;
+        lastDistance = 0;
     }
 
     ALname name = 0;
@@ -71,6 +72,7 @@ struct ALSource : EngineObject {
     ChannelGains channelGains{};
     bool restartGains = false;
     int32_t lateStartLength = 0; // the frames that were mixed, when it began inside the block
+    int64_t lastDistance = 0;    // how far it moved; since it was paused, how much of that was not yet heard
 };
 
 struct ALListener {
@@ -87,7 +89,7 @@ struct ALContext : EngineObject {
     ALListener listener;
     int32_t distanceModel = AL_NONE;
     int32_t listenerMask = 1;
-    int64_t lastMixTime = 0;
+    int64_t lastMixTime = 0, lastMixLength = 0; // in microseconds
 
     std::vector<std::unique_ptr<ALSource>> sourceRecords; // by name, from 1
     std::vector<ALSource*> sources;                       // in the order in which they were generated

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "audio/mixer/al_context.h"
+#include "core/time/timing.h"
 
 namespace WZOpenAL {
 
@@ -41,6 +42,23 @@ void alDeleteSources(int count, const ALname* names) {
 
 // --- playing ---
 
+namespace {
+
+// A block is mixed at once, but takes its time to be played: how much of the source's way through it is left.
+int64_t StillToBeHeard(const ALContext& context, const ALSource& source) {
+    if (source.state == AL_PAUSED || source.lastDistance == 0) return source.lastDistance;
+    const auto played = static_cast<double>(Timing_Time() - context.lastMixTime);
+    const double share = std::clamp(played / static_cast<double>(context.lastMixLength), 0.0, 1.0);
+    return static_cast<int64_t>(static_cast<double>(source.lastDistance) * (1 - share));
+}
+
+// Below 0 in the buffer, or in the round of a loop, before the current one.
+int64_t HeardFrame(const ALContext& context, const ALSource& source) {
+    return (static_cast<int64_t>(source.position) - StillToBeHeard(context, source)) >> FRACTION_BITS;
+}
+
+} // namespace
+
 void alSourcePlay(ALname name) {
     const LockedContext context;
     ALSource* source = context.Source(name);
@@ -60,7 +78,10 @@ void alSourcePlayWithMask(ALname name, int32_t listenerMask) {
 
 void alSourcePause(ALname name) {
     const LockedContext context;
-    if (ALSource* source = context.Source(name)) source->state = AL_PAUSED;
+    ALSource* source = context.Source(name);
+    if (!source) return;
+    source->lastDistance = StillToBeHeard(*context, *source);
+    source->state = AL_PAUSED;
 }
 
 void alSourceStop(ALname name) {
@@ -112,7 +133,7 @@ void alSourceUnqueueBuffers(ALname name, int count, ALname* buffers) {
 int64_t alGetFramesPlayed(ALname name) {
     const LockedContext context;
     const ALSource* source = context.Source(name);
-    return source ? source->framesPassed + static_cast<int64_t>(source->position >> FRACTION_BITS) : 0;
+    return source ? source->framesPassed + HeardFrame(*context, *source) : 0;
 }
 
 // --- properties ---
@@ -156,11 +177,17 @@ void SetOffset(ALSource& source, int32_t parameter, float value) {
     }
     constexpr float FARTHEST = 4e9f;
     source.position = static_cast<uint64_t>(value < FARTHEST ? value : FARTHEST) << FRACTION_BITS;
+    source.lastDistance = 0;
 }
 
-double GetOffset(const ALSource& source, int32_t parameter) {
+double GetOffset(const ALContext& context, const ALSource& source, int32_t parameter) {
     if (!IsUnderWay(source) || parameter == AL_BYTE_OFFSET) return 0;
-    const auto frames = static_cast<double>(source.position >> FRACTION_BITS);
+    int64_t frame = HeardFrame(context, source);
+    if (frame < 0 && source.looping) {
+        const int64_t length = source.current->length;
+        frame = (frame % length + length) % length;
+    }
+    const auto frames = static_cast<double>(std::max<int64_t>(frame, 0));
     if (parameter == AL_SAMPLE_OFFSET) return frames;
     return source.current && source.current->frequency > 0 ? frames / source.current->frequency : 0;
 }
@@ -240,7 +267,7 @@ float alGetSourcef(ALname name, int32_t parameter) {
     const ALSource* source = SourceToAsk(context, name);
     if (!source) return 0;
     if (parameter == AL_GAIN) return source->gain;
-    if (IsOffset(parameter)) return static_cast<float>(GetOffset(*source, parameter));
+    if (IsOffset(parameter)) return static_cast<float>(GetOffset(*context, *source, parameter));
     if (const NumberProperty* property = FindNumberProperty(parameter)) return source->*property->member;
     alSetError(AL_INVALID_ENUM);
     return 0;
@@ -268,7 +295,7 @@ int32_t alGetSourcei(ALname name, int32_t parameter) {
     case AL_SOURCE_TYPE:
         return AL_UNDETERMINED;
     }
-    if (IsOffset(parameter)) return Truncated(GetOffset(*source, parameter));
+    if (IsOffset(parameter)) return Truncated(GetOffset(*context, *source, parameter));
     const NumberProperty* property = FindNumberProperty(parameter);
     if (property && property->readsAsInteger) return Truncated(source->*property->member);
     alSetError(AL_INVALID_ENUM);

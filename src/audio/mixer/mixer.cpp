@@ -64,6 +64,7 @@ void ALMixer::ALu_Mix(ALContext& context, float* destination, int frames) {
         for (int frame = 0; frame < frames; ++frame)
             destination[frame * channels + channel] = sums[channel * frames + frame];
     context.lastMixTime = Timing_Time();
+    context.lastMixLength = int64_t{frames} * 1'000'000 / frequency;
 }
 
 void ALMixer::MixSource(ALSource& source, const ALContext& context, int frames) {
@@ -99,7 +100,9 @@ void ALMixer::ALu_AdvanceSources(ALContext& context, int frames) const {
     for (ALSource* source : context.sources) {
         if (!Plays(*source)) continue;
         const int played = source->lateStartLength > 0 ? source->lateStartLength : frames;
-        ALu_MoveOn(*source, played * ALu_Step(*source, frequency));
+        const uint64_t distance = played * ALu_Step(*source, frequency);
+        ALu_MoveOn(*source, distance);
+        source->lastDistance = Plays(*source) ? static_cast<int64_t>(distance) : 0;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "audio/streams/sync_group.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "audio/mixer/al_context.h"
@@ -14,10 +15,32 @@ constexpr int32_t LISTENER_MASK = 1;
 }
 
 struct OggSyncGroup::Channel {
-    OggDecoder decoder; // closed when the sound is over
+    size_t Frames() const { return decoded.size() / sides; }
+    float Sample(size_t frame, size_t side, size_t sidesOfGroup) const;
+    float SampleAt(double place, size_t side, size_t sidesOfGroup) const;
+
+    OggDecoder decoder; // closed when it has given all it has
+    size_t sides = 1;   // one or two
     float appliedGain = 1;
     int64_t position = 0, length = 0;
+
+    std::vector<int16_t> decoded; // from the frame on at which, or behind which, the next chunk begins
+    double offset = 0;            // of the chunk from there
+    double step = 1;              // in frames of the sound, from one frame of the group to the next
 };
+
+// One channel is heard on both sides; a group that has only one gets the mean of both.
+float OggSyncGroup::Channel::Sample(size_t frame, size_t side, size_t sidesOfGroup) const {
+    const int16_t* samples = &decoded[std::min(frame, Frames() - 1) * sides];
+    if (sides > sidesOfGroup) return (static_cast<float>(samples[0]) + samples[1]) / 2;
+    return samples[std::min(side, sides - 1)];
+}
+
+float OggSyncGroup::Channel::SampleAt(double place, size_t side, size_t sidesOfGroup) const {
+    const auto frame = static_cast<size_t>(place);
+    const float before = Sample(frame, side, sidesOfGroup), after = Sample(frame + 1, side, sidesOfGroup);
+    return before + (after - before) * static_cast<float>(place - static_cast<double>(frame));
+}
 
 OggSyncGroup::OggSyncGroup(int index, bool loop, int capacity)
     : OggWorker(index), loop(loop), capacity(capacity) {
@@ -87,6 +110,7 @@ void OggSyncGroup::Halt() {
 void OggSyncGroup::SetPaused(bool value) {
     const ScopedLock held(lock);
     paused = value;
+    if (!requests.stop && !requests.play) FollowPause(); // else its thread does, when it comes by
 }
 
 OggSyncGroup::Status OggSyncGroup::GetStatus() {
@@ -97,8 +121,8 @@ OggSyncGroup::Status OggSyncGroup::GetStatus() {
 
 void OggSyncGroup::CountFrames() {
     if (!underWay) return;
-    const int64_t frames = alGetFramesPlayed(source);
-    status.framesPlayed = loop ? frames % longest : std::min(frames, longest);
+    const auto frames = static_cast<double>(alGetFramesPlayed(source));
+    status.framesPlayed = static_cast<int64_t>(loop ? std::fmod(frames, longest) : std::min(frames, longest));
 }
 
 std::vector<OggSyncGroup::Member> OggSyncGroup::Members() {
@@ -130,7 +154,7 @@ void OggSyncGroup::End() {
     held.Unlock();
     StopAndEmpty(source);
     channels.clear();
-    samples.reset();
+    halves = {};
     running = false;
 }
 
@@ -143,6 +167,7 @@ bool OggSyncGroup::OpenChannels() {
         }
         channel.appliedGain = member.gain;
         channel.length = channel.decoder.Length();
+        channel.sides = channel.decoder.Channels();
         const ScopedLock held(lock);
         members[channels.size() - 1].length = channel.length;
     }
@@ -150,6 +175,7 @@ bool OggSyncGroup::OpenChannels() {
 }
 
 void OggSyncGroup::Begin() {
+    constexpr double LONGEST_STEP = 100; // a damaged file can claim any rate, and would take all memory
     if (!OpenChannels()) {
         End();
         const ScopedLock held(lock);
@@ -158,16 +184,17 @@ void OggSyncGroup::Begin() {
     }
     const OggDecoder& first = channels[0]->decoder;
     format = first.Format();
-    frameSamples = first.Channels();
+    sides = first.Channels();
     ScopedLock held(lock);
     status.rate = first.Rate();
     longest = 1;
-    for (const auto& channel : channels)
-        longest = std::max(longest, channel->length);
+    for (const auto& channel : channels) {
+        channel->step = std::min(static_cast<double>(channel->decoder.Rate()) / first.Rate(), LONGEST_STEP);
+        longest = std::max(longest, static_cast<double>(channel->length) / channel->step);
+    }
     held.Unlock();
     alSourcei(source, AL_BUFFER, 0);
     alSourcef(source, AL_GAIN, 1);
-    samples = std::make_unique<Samples>();
     running = true;
     for (const ALname buffer : buffers)
         FillAll(buffer);
@@ -209,47 +236,64 @@ void OggSyncGroup::FollowPause() {
 
 // Sums and queues the next chunk, which is the last one when it is not full. Queues nothing after that.
 void OggSyncGroup::FillAll(ALname buffer) {
-    const std::span<int16_t> sum = samples->halves[buffer == buffers[1]];
-    std::ranges::fill(sum, 0);
-    size_t filled = 0;
+    std::vector<int16_t>& sum = halves[buffer == buffers[1]];
+    sum.assign(OGG_CHUNK_SAMPLES, 0);
+    size_t frames = 0;
     for (size_t number = 0; number < channels.size(); ++number) {
         ScopedLock held(lock);
         const float gain = members[number].gain;
         held.Unlock();
-        if (channels[number]->decoder.IsOpen())
-            filled = std::max(filled, FillSyncChunk(*channels[number], gain, sum));
+        frames = std::max(frames, FillSyncChunk(*channels[number], gain, sum));
     }
-    if (filled == 0) return;
-    filled += filled % frameSamples; // of a sound with fewer channels than the first
-    alBufferData(buffer, format, sum.data(), static_cast<int32_t>(filled * sizeof(int16_t)), status.rate);
+    if (frames == 0) return;
+    alBufferData(buffer, format, sum.data(), static_cast<int32_t>(frames * sides * sizeof(int16_t)),
+                 status.rate);
     alSourceQueueBuffers(source, 1, &buffer);
+}
+
+void OggSyncGroup::Decode(Channel& channel, size_t frames) {
+    OggDecoder& decoder = channel.decoder;
+    const size_t before = channel.decoded.size(), wanted = frames * channel.sides;
+    if (!decoder.IsOpen() || before >= wanted) return;
+    if (decoder.Position() != channel.position && channel.position < channel.length)
+        if (const int error = decoder.Seek(channel.position))
+            Report("ov_pcm_seek error " + std::to_string(error) + "\n");
+    channel.decoded.resize(wanted);
+    std::string fault;
+    const size_t count = decoder.Read(std::span(channel.decoded).subspan(before), loop, fault);
+    Report(fault);
+    channel.decoded.resize(before + count);
+    channel.position += static_cast<int64_t>(count / channel.sides);
+    if (loop && channel.length > 0) channel.position %= channel.length;
+    if (channel.decoded.size() < wanted) decoder.Close();
 }
 
 namespace {
 
-void OggSyncGroup_MixInto(std::span<int16_t> sum, std::span<const int16_t> samples, float from, float to) {
+void OggSyncGroup_MixInto(int16_t& sum, float sample) {
     constexpr float LOUDEST = 32767;
-    const float slope = (to - from) / static_cast<float>(samples.size());
-    for (size_t at = 0; at < samples.size(); ++at) {
-        const float mixed = sum[at] + samples[at] * (from + slope * static_cast<float>(at));
-        sum[at] = static_cast<int16_t>(mixed > -LOUDEST ? std::min(mixed, LOUDEST) : -LOUDEST);
-    }
+    const float mixed = sum + sample;
+    sum = static_cast<int16_t>(mixed > -LOUDEST ? std::min(mixed, LOUDEST) : -LOUDEST);
 }
 
 } // namespace
 
 size_t OggSyncGroup::FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum) {
-    OggDecoder& decoder = channel.decoder;
-    if (decoder.Position() != channel.position && channel.position < channel.length)
-        if (const int error = decoder.Seek(channel.position))
-            Report("ov_pcm_seek error " + std::to_string(error) + "\n");
-    const std::span<int16_t> decoded = samples->decoded;
-    std::string fault;
-    const size_t count = decoder.Read(decoded, loop, fault);
-    Report(fault);
-    OggSyncGroup_MixInto(sum, decoded.first(count), std::exchange(channel.appliedGain, gain), gain);
-    channel.position += static_cast<int64_t>(count) / decoder.Channels();
-    if (loop && channel.length > 0) channel.position %= channel.length;
-    if (count < decoded.size()) decoder.Close();
+    const size_t wanted = sum.size() / sides;
+    const double end = channel.offset + static_cast<double>(wanted) * channel.step;
+    Decode(channel, static_cast<size_t>(end) + 2); // the last frame may lie between two
+    const float from = std::exchange(channel.appliedGain, gain);
+    const float slope = (gain - from) / static_cast<float>(wanted);
+    size_t count = 0;
+    for (; count < wanted; ++count) {
+        const double place = channel.offset + static_cast<double>(count) * channel.step;
+        if (place >= static_cast<double>(channel.Frames())) break;
+        const float level = from + slope * static_cast<float>(count);
+        for (size_t side = 0; side < sides; ++side)
+            OggSyncGroup_MixInto(sum[count * sides + side], channel.SampleAt(place, side, sides) * level);
+    }
+    const size_t passed = std::min(static_cast<size_t>(end), channel.Frames()) * channel.sides;
+    channel.decoded.erase(channel.decoded.begin(), channel.decoded.begin() + static_cast<ptrdiff_t>(passed));
+    channel.offset = end - std::floor(end);
     return count;
 }

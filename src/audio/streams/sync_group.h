@@ -1,8 +1,9 @@
 // Sounds that must stay in step to the sample. The group's thread decodes a chunk of each and sums them
-// before the mixer sees anything, so one source plays them all. They are taken to have the channels and the
-// rate of the first.
+// before the mixer sees anything, so one source plays them all. The first one's channels and rate are the
+// group's, and the others are converted.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -52,7 +53,8 @@ class OggSyncGroup final : public OggWorker {
     void End();
     void Refill();
     void FillAll(WZOpenAL::ALname buffer);
-    size_t FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum); // how many samples it had
+    void Decode(Channel& channel, size_t frames); // until it has so many, or all that are left
+    size_t FillSyncChunk(Channel& channel, float gain, std::span<int16_t> sum); // how many frames it had
     void StartSource();
     void FollowPause();
     void CountFrames(); // under the lock
@@ -67,15 +69,13 @@ class OggSyncGroup final : public OggWorker {
     bool paused = false;
     bool underWay = false; // the source plays what was last asked for
     Status status;
-    int64_t longest = 1; // of the members' lengths
+    double longest = 1; // of the members' lengths, in frames of the group
 
     // The thread's own.
     std::vector<std::unique_ptr<Channel>> channels;
     bool running = false; // from the first chunk until the last one has been played
     int32_t format = 0;
-    size_t frameSamples = 1;
-    struct Samples {
-        int16_t halves[2][OGG_CHUNK_SAMPLES], decoded[OGG_CHUNK_SAMPLES];
-    };
-    std::unique_ptr<Samples> samples; // while it runs: a game that begins anew may forget its groups
+    size_t sides = 1; // one or two
+    // Of the buffers, while it runs: a game that begins anew may forget its groups.
+    std::array<std::vector<int16_t>, 2> halves;
 };

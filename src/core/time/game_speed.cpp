@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "core/start_value.h"
 #include "core/time/timing.h"
 
 GameSpeedClock GameSpeed;
 int Run_FramesLastSecond = 0;
+const StartValue SpeedAtStart(GameSpeed, Run_FramesLastSecond);
 
 double GameSpeed_GetFPS() {
     constexpr double BEFORE_THE_FIRST_FRAME = 30;

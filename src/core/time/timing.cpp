@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "host/desktop/events.h"
 #include "host/os/clock.h"
 
@@ -20,6 +21,7 @@ int32_t marginBefore = 0; // the period was set
 } // namespace
 
 int32_t SleepMargin = 10;
+const StartValue MarginAtStart(SleepMargin);
 
 void Timing_Init() { startStamp = Host_Microseconds(); }
 

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "core/consoles.h"
-#include "data/upcalls.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
 #include "value/arguments.h"
 #include "value/comparison.h"
+#include "value/random.h"
 #include "value/scoped_value.h"
 
 namespace {

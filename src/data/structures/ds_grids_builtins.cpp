@@ -2,7 +2,6 @@
 #include "data/builtin_tables.h"
 #include "data/structures/ds_lookup.h"
 #include "script/builtin_functions.h"
-#include "script/upcalls.h"
 #include "value/arguments.h"
 
 namespace {
@@ -198,10 +197,10 @@ bool NamesReal(const RValue* args) {
 constexpr QuickForm QUICK_FORMS[] = {
     QUICK<TABLE, "ds_grid_width", "n", DS_IsNamed<CDS_Grid>>,
     QUICK<TABLE, "ds_grid_height", "n", DS_IsNamed<CDS_Grid>>,
-    QUICK_ROUTINE<Get<true>, "nnn", NamesCell>,
-    QUICK_ROUTINE<Get<false>, "nnn", NamesCell>,
-    QUICK_ROUTINE<Set<true>, "nnnv", NamesCell>,
-    QUICK_ROUTINE<Set<false>, "nnnv", NamesCell>,
+    QUICK_ROUTINE<Get<true>, "nnn", NamesCell, QuickStep::GRID_GET>,
+    QUICK_ROUTINE<Get<false>, "nnn", NamesCell, QuickStep::GRID_GET>,
+    QUICK_ROUTINE<Set<true>, "nnnv", NamesCell, QuickStep::GRID_SET>,
+    QUICK_ROUTINE<Set<false>, "nnnv", NamesCell, QuickStep::GRID_SET>,
     QUICK<TABLE, "ds_grid_set_pre", "nnnv", NamesCell>,
     QUICK<TABLE, "ds_grid_set_post", "nnnv", NamesCell>,
     QUICK<TABLE, "ds_grid_add", "nnnr", NamesReal>,

@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "data/upcalls.h"
 #include "script/errors.h"
+#include "value/random.h"
 
 namespace {
 

@@ -174,15 +174,15 @@ bool NamesPlaceOrEnd(const RValue* args) {
 }
 
 constexpr QuickForm QUICK_FORMS[] = {
-    QUICK<TABLE, "ds_list_size", "n", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_size", "n", DS_IsNamed<CDS_List>, QuickStep::LIST_SIZE>,
     QUICK<TABLE, "ds_list_empty", "n", DS_IsNamed<CDS_List>>,
     QUICK<TABLE, "ds_list_add", "nv", DS_HasRoom<CDS_List>>,
     QUICK<TABLE, "ds_list_add", "nvv", DS_HasRoom<CDS_List>>,
     QUICK<TABLE, "ds_list_insert", "nnv", DS_HasRoom<CDS_List>>,
-    QUICK<TABLE, "ds_list_find_value", "nn", DS_IsNamed<CDS_List>>,
+    QUICK<TABLE, "ds_list_find_value", "nn", DS_IsNamed<CDS_List>, QuickStep::LIST_GET>,
     QUICK<TABLE, "ds_list_delete", "nn", DS_IsNamed<CDS_List>>,
-    QUICK<TABLE, "ds_list_set", "nnv", NamesPlaceOrEnd>,
-    QUICK<TABLE, "ds_list_replace", "nnv", NamesPlace>,
+    QUICK<TABLE, "ds_list_set", "nnv", NamesPlaceOrEnd, QuickStep::LIST_SET>,
+    QUICK<TABLE, "ds_list_replace", "nnv", NamesPlace, QuickStep::LIST_SET>,
     QUICK<TABLE, "ds_list_set_pre", "nnv", NamesPlace>,
     QUICK<TABLE, "ds_list_set_post", "nnv", NamesPlace>,
     QUICK<TABLE, "ds_list_add", "nvvv", DS_HasRoom<CDS_List>>,

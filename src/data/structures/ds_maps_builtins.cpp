@@ -269,12 +269,12 @@ RValue QuickDelete(CDS_Map& map, const RValue& key, const RValue&) {
 
 constexpr QuickForm QUICK_FORMS[] = {
     {Size, "r", OnMap<QuickSize, false>},
-    {Exists, "rv", OnMap<QuickExists>},
-    {FindValue, "rv", OnMap<QuickFindValue>},
+    {Exists, "rv", OnMap<QuickExists>, QuickStep::MAP_HAS},
+    {FindValue, "rv", OnMap<QuickFindValue>, QuickStep::MAP_GET},
     {FindNext, "rv", OnMap<QuickFindNext>},
     {Add, "rvv", OnMap<QuickAdd>},
     {Replace, "rvv", OnMap<QuickReplace>},
-    {Set, "rvv", OnMap<QuickSet>},
+    {Set, "rvv", OnMap<QuickSet>, QuickStep::MAP_SET},
     {Delete, "rv", OnMap<QuickDelete>},
     {SetPost, "rvv", OnMap<QuickSetPost>},
 };

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "core/start_value.h"
 #include "data/structures/ds_lookup.h"
 #include "data/upcalls.h"
 #include "value/collector/collector.h"
@@ -13,6 +14,7 @@
 FavouringMutex& DsMutex = *new FavouringMutex;
 
 double DsPrecision = 1e-08;
+const StartValue PrecisionAtStart(DsPrecision);
 
 void DS_SetPrecision(double precision) { DsPrecision = std::abs(precision); }
 

@@ -10,8 +10,9 @@
 #include "debug/debugger.h"
 #include "debug/link/reply.h"
 #include "debug/link/value_dumps.h"
-#include "room/engine_instance.h"
+#include "object/instances/engine_instances.h"
 #include "script/builtin_functions.h"
+#include "script/code.h"
 #include "script/reports/error_report.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
@@ -41,7 +42,6 @@ DebugEvaluation::~DebugEvaluation() {
 }
 
 bool Debug_IsEvaluating() { return Evaluating; }
-CInstance* Debug_GetEvaluationInstance() { return EvaluationInstance; }
 void Debug_EndEvaluationInstance() { EngineInstance_End(EvaluationInstance); }
 
 // --- blocks of code ----------------------------------------------------------------------------------------

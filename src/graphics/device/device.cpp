@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device_errors.h"
 #include "graphics/device/device_state.h"
 #include "graphics/device/render_state.h"
@@ -18,6 +20,7 @@
 
 DisplayState GameDisplay;
 FramePacing GamePacing;
+const StartValue DisplayAtStart(GameDisplay, GamePacing);
 
 namespace {
 
@@ -92,7 +95,7 @@ void ReleaseDeviceObjects() {
 } // namespace
 
 bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flags) {
-    bool fullscreen = flags & DISPLAY_FULLSCREEN;
+    bool fullscreen = flags & HEADER_FULL_SCREEN;
     GameDisplay.fullscreenWanted = GameDisplay.fullscreenActive = fullscreen;
     if (fullscreen) {
         GameDisplay.savedSize = {width, height};
@@ -102,14 +105,14 @@ bool GR_D3D_InitDisplay(HostWindow* window, int width, int height, uint32_t flag
         GameDisplay.windowSize = GameDisplay.backBufferSize = screen;
     }
     GameDisplay.antialiasLevel = 0;
-    GameDisplay.vsync = flags & DISPLAY_VSYNC;
+    GameDisplay.vsync = flags & HEADER_VSYNC;
     GameDisplay.window = window;
     GameDisplay.swapChainSize = {width, height};
     GR_D3D_CreateDevice();
     GR_D3D_ResizeSwapChain(window, width, height, flags);
     CreateDeviceObjects();
-    GameDisplay.interpolate = flags & DISPLAY_INTERPOLATE;
-    GameDisplay.keepAspect = flags & DISPLAY_KEEP_ASPECT;
+    GameDisplay.interpolate = flags & HEADER_INTERPOLATE;
+    GameDisplay.keepAspect = flags & HEADER_KEEP_ASPECT;
     ProbeMultisampling();
     return true;
 }

@@ -13,20 +13,11 @@
 
 class TextureD3D;
 
-enum DisplayFlag : uint32_t { // as the game's header has them
-    DISPLAY_FULLSCREEN = 0x1,
-    DISPLAY_VSYNC = 0x2,
-    DISPLAY_INTERPOLATE = 0x8,
-    DISPLAY_KEEP_ASPECT = 0x10,
-    DISPLAY_RESIZABLE = 0x40,
-    DISPLAY_NO_CAPTION = 0x4000,
-};
-
 constexpr HostSize NO_SIZE{-1, -1};
 
 struct DisplayState {
     HostWindow* window = nullptr; // set by whoever creates the window, before graphics starts
-    uint32_t flags = 0;
+    uint32_t flags = 0;           // as the game's header has them
     HostSize windowSize{640, 480};
     HostSize backBufferSize{640, 480}; // also the size of the off-screen target; bounds the render size
     HostSize swapChainSize;

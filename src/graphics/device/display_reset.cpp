@@ -15,8 +15,8 @@
 namespace {
 
 HostWindowStyle WindowStyle(bool fullscreen) {
-    return {.caption = !(GameDisplay.flags & DISPLAY_NO_CAPTION),
-            .resizable = (GameDisplay.flags & DISPLAY_RESIZABLE) != 0,
+    return {.caption = !(GameDisplay.flags & HEADER_NO_CAPTION),
+            .resizable = (GameDisplay.flags & HEADER_RESIZABLE) != 0,
             .fullScreen = fullscreen};
 }
 

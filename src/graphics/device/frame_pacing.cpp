@@ -3,6 +3,7 @@
 #include <array>
 
 #include "core/consoles.h"
+#include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "core/time/timing.h"
 #include "graphics/device/device.h"
@@ -91,7 +92,7 @@ void ShowWindowFirst() {
     GameDisplay.firstPresent = false;
     Host_ShowWindow(GameDisplay.window);
     // A window manager needs a few turns to put its frame around the window.
-    int turns = GameDisplay.flags & DISPLAY_NO_CAPTION ? 1 : 10;
+    int turns = GameDisplay.flags & HEADER_NO_CAPTION ? 1 : 10;
     for (int i = 0; i < turns; ++i)
         Runner_ProcessMessages();
     // A place means that of the picture, but as long as there was no frame, its corner has gone there.

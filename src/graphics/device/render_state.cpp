@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/device/device_state.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -12,6 +13,7 @@
 #include "graphics/view/matrices.h"
 
 RenderStateManager RenderStates;
+const StartValue StatesAtStart(RenderStates);
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/shaders/shaders.h"
@@ -14,6 +15,7 @@ bool CornerIdsEnabled = false;
 namespace {
 
 uint32_t drawColour = 0xFF000000; // its top byte is the draw alpha
+const StartValue DrawingAtStart(DefaultDrawColour, CornerIdsEnabled, drawColour);
 
 // Points and lines on a whole coordinate light the pixel before it, so they are moved on to the next one.
 constexpr float OFFSET = 1;

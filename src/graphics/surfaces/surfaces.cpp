@@ -5,6 +5,7 @@
 
 #include "core/containers/hash_table.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
@@ -15,6 +16,7 @@
 #include "script/errors.h"
 
 bool NewSurfacesHaveDepth = true;
+const StartValue DepthAtStart(NewSurfacesHaveDepth);
 
 namespace {
 
@@ -23,6 +25,7 @@ CHashTable<SurfaceEntry*>& Surfaces() {
     return table;
 }
 int nextId = 0;
+const StartValue IdAtStart(nextId);
 
 // What was drawn into, and how, before a surface took its place.
 using Targets = std::array<int, SURFACE_TARGETS>;

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "graphics/images/bitmaps.h"
 #include "graphics/images/image_blocks.h"
 #include "graphics/surfaces/surfaces.h"
@@ -13,6 +14,7 @@
 
 int TextureGlobalScale = 1;
 int TextureDebugMessageLevel = 0;
+const StartValue TexturesAtStart(TextureGlobalScale, TextureDebugMessageLevel);
 
 namespace {
 

@@ -11,7 +11,6 @@
 #include "graphics/vertex_buffers/vertex_buffers.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
-#include "script/upcalls.h"
 #include "value/arguments.h"
 
 namespace {

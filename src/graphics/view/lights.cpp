@@ -1,5 +1,6 @@
 #include "graphics/view/lights.h"
 
+#include "core/start_value.h"
 #include "graphics/colours.h"
 #include "graphics/device/device_state.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -9,6 +10,7 @@ ScriptLighting GameLighting;
 namespace {
 
 DeviceLighting lighting;
+const StartValue LightsAtStart(GameLighting, lighting);
 
 // What is in the open batch was lit by the lights as they were.
 DeviceLight& Change(uint32_t index) {
@@ -48,9 +50,4 @@ void GR_Light_SetAmbient(uint32_t colour) {
     VertexBuilder_Flush();
     lighting.ambient = OpaqueColour(colour);
     StateManager_MarkDirty(GROUP_LIGHTS);
-}
-
-void GR_Light_ResetAll() {
-    GameLighting = {};
-    lighting = {};
 }

@@ -42,4 +42,3 @@ void GR_Light_SetDirectional(uint32_t index, float dx, float dy, float dz, uint3
 void GR_Light_SetPoint(uint32_t index, float x, float y, float z, float range, uint32_t colour);
 void GR_Light_Enable(uint32_t index, bool on);
 void GR_Light_SetAmbient(uint32_t colour);
-void GR_Light_ResetAll(); // both sides, between two games

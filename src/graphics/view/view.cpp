@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
@@ -21,6 +22,8 @@ bool CullingDisabled = false;
 bool InGuiPass = false;
 ApplicationSurfaceState ApplicationSurface;
 PortScale ViewPortScale;
+const StartValue ViewAtStart(DrawEventsEnabled, GR_Depth, CullingDisabled, InGuiPass, ApplicationSurface,
+                             ViewPortScale);
 
 namespace {
 

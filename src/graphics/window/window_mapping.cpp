@@ -6,6 +6,7 @@
 
 #include "core/directions.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
 #include "graphics/view/matrices.h"
@@ -15,6 +16,7 @@
 namespace {
 
 std::array<ViewPortRecord, VIEW_PORT_COUNT> ports;
+const StartValue PortsAtStart(ports);
 
 struct Bars {
     int x = 0, y = 0;
@@ -63,8 +65,6 @@ bool IsUnder(const ViewPortRecord& port, int x, int y) {
 } // namespace
 
 // --- the records ------------------------------------------------------------------------------------------
-
-void Window_ResetViewPorts() { ports = {}; }
 
 void Window_SetViewPort(uint32_t index, const ViewPortRecord& record) {
     if (index >= VIEW_PORT_COUNT) return;

@@ -5,6 +5,7 @@
 
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/upcalls.h"
@@ -14,9 +15,10 @@ WindowLimits GameWindowLimits;
 namespace {
 
 std::string caption;
-uint32_t colour = 0xFF000000;
+uint32_t colour = 0xFFFFFFFF;
 int cursor = 0;
 bool pauseEvent = false;
+const StartValue WindowAtStart(GameWindowLimits, caption, colour, cursor, pauseEvent);
 
 HostWindow* Window() { return GameDisplay.window; }
 
@@ -42,13 +44,6 @@ void SendLimits() {
 }
 
 } // namespace
-
-void Window_ResetSettings() {
-    GameWindowLimits = {};
-    Window_SetColour(0);
-    cursor = 0;
-    pauseEvent = false;
-}
 
 // --- caption and colour -----------------------------------------------------------------------------------
 

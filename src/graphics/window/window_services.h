@@ -20,7 +20,6 @@ struct WindowLimits {
 };
 extern WindowLimits GameWindowLimits;
 
-void Window_ResetSettings(); // between two games
 void Window_SetMinWidth(int width);
 void Window_SetMaxWidth(int width);
 void Window_SetMinHeight(int height);
@@ -66,7 +65,6 @@ struct ViewPortRecord {
     int surface = -1;
     int camera = -1;
 };
-void Window_ResetViewPorts(); // once, when the program starts
 void Window_SetViewPort(uint32_t index, const ViewPortRecord& record);
 void Window_ClearViewPort(uint32_t index);
 

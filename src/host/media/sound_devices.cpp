@@ -1,7 +1,9 @@
 #include "host/media/sound_devices.h"
 
 #include <SDL.h>
+#include <algorithm>
 #include <bit>
+#include <string_view>
 
 namespace {
 
@@ -55,7 +57,12 @@ bool IsKnownLayout(int channels) { return channels >= 1 && channels <= 8 && chan
 HostSoundFormat OwnFormat() {
     SDL_AudioSpec own{};
     if (SDL_GetDefaultAudioInfo(nullptr, &own, false) != 0 || own.freq <= 0) return {};
-    return {own.freq, IsKnownLayout(own.channels) ? own.channels : 2};
+    int channels = IsKnownLayout(own.channels) ? own.channels : 2;
+    // SDL tells this server a wrong order for any other layout, or finds none. What has fewer channels the
+    // server spreads over all the speakers it has.
+    if (std::string_view(SDL_GetCurrentAudioDriver()) == "pulseaudio")
+        channels = channels < 6 ? std::min(channels, 2) : 6;
+    return {own.freq, channels};
 }
 
 std::unique_ptr<HostSoundDevice> OpenSpeakers(HostSoundFormat format, int allowedChanges,

@@ -2,13 +2,13 @@
 
 #include <optional>
 
-#include "builtins/random.h"
 #include "core/consoles.h"
 #include "data/save_stream.h"
 #include "data/structures/ds_maps.h"
 #include "files/load_save.h"
 #include "input/io_state.h"
 #include "network/async_events.h"
+#include "value/random.h"
 
 namespace {
 

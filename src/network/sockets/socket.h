@@ -32,7 +32,6 @@ enum ClientState { CLIENT_NONE, CLIENT_GREETED, CLIENT_CONNECTED, CLIENT_CLOSED,
 
 enum MessageType { MESSAGE_NONE = 0, MESSAGE_BINARY = 1, MESSAGE_TEXT = 2 }; // of WebSocket messages
 
-constexpr int32_t DEFAULT_CONNECT_TIMEOUT = 50'000;
 extern int32_t g_network_connect_timeout; // milliseconds
 extern bool g_network_async_connect;      // connects answer at once, and end in an event
 extern bool NetworkDebug;                 // "-networkdebug": packets are dumped to the debug console

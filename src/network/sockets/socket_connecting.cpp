@@ -5,6 +5,7 @@
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "network/protocol.h"
 #include "network/sockets/host_names.h"
@@ -13,8 +14,9 @@
 #include "network/sockets/socket_table.h"
 #include "network/websocket/client.h"
 
-int32_t g_network_connect_timeout = DEFAULT_CONNECT_TIMEOUT;
+int32_t g_network_connect_timeout = 50'000;
 bool g_network_async_connect = false;
+const StartValue ConnectingAtStart(g_network_connect_timeout, g_network_async_connect);
 
 namespace {
 

@@ -114,8 +114,6 @@ void FreeAllSockets() {
         FreeSocket(index);
     Slots.clear();
     Rely_Reset();
-    g_network_connect_timeout = DEFAULT_CONNECT_TIMEOUT;
-    g_network_async_connect = false;
 }
 
 // --- the frame's stage ---

@@ -4,6 +4,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "object/upcalls.h"
 #include "script/errors.h"
 #include "value/arguments.h"
@@ -71,7 +72,7 @@ void instance_change(RValue&, CInstance* self, CInstance*, int, RValue* args) {
         Error_Raise("not an instance");
         return;
     }
-    if (ManagedDrawCounter > 0 && instance->Has(INSTANCE_MANAGED))
+    if (PlayedFrame.isBeingDrawn && instance->Has(INSTANCE_MANAGED))
         Error_Raise("Unable to change managed object during draw event");
     instance->ChangeObject(object, performEvents);
 }

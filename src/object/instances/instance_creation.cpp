@@ -5,6 +5,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/session_frame.h"
 #include "object/upcalls.h"
 #include "script/errors.h"
 #include "script/methods.h"
@@ -16,7 +17,7 @@ int32_t LastManagedInstanceID = 1 << 30; // far from all others, which go on gro
 
 int32_t Instance_NewId(int32_t object) {
     const CObject* found = Object_Get(object);
-    if (!found || !found->managed || !Run_IsRollbackManaged()) return ++LastInstanceID;
+    if (!found || !found->managed || !PlayedFrame.destroysLater) return ++LastInstanceID;
     while (CInstance_FindById(++LastManagedInstanceID)) {
     } // a loaded game brings ids along
     return LastManagedInstanceID;
@@ -38,7 +39,7 @@ bool CanCreate(int32_t object) {
 
 CInstance* Make(int32_t object, float x, float y, float depth, RoomLayer* layer) {
     auto* instance = new CInstance(x, y, Instance_NewId(object), object, true);
-    if (instance->Has(INSTANCE_MANAGED) && ManagedDrawCounter > 0)
+    if (instance->Has(INSTANCE_MANAGED) && PlayedFrame.isBeingDrawn)
         Error_Raise("Unable to create managed object during draw event.");
     instance->depth = depth;
     Instance_JoinRoom(instance, layer);

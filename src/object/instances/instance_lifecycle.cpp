@@ -3,8 +3,10 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
-#include "object/upcalls.h"
+#include "object/session_frame.h"
 #include "script/errors.h"
+
+SessionFrame PlayedFrame;
 
 namespace {
 
@@ -22,7 +24,7 @@ void DestroyLater(CInstance* instance, bool executeEvent) {
     const LifeChange change(*instance);
     instance->Set(INSTANCE_DESTROY_PENDING);
     instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent);
-    instance->destroyFrame = Run_GetCurrentFrame();
+    instance->destroyFrame = PlayedFrame.number;
     g_ActiveSnapshotStale = true;
     ++PendingDestroyCount;
 }
@@ -103,10 +105,10 @@ void Instance_DestroyTarget(WZObjectBase* self, WZObjectBase* other, int32_t tar
             continue;
         }
         const bool managed = instance->Has(INSTANCE_MANAGED);
-        if (managed && ManagedDrawCounter > 0)
+        if (managed && PlayedFrame.isBeingDrawn)
             Error_Raise("Unable to destroy managed object during draw event");
         if (instance->Has(INSTANCE_DESTROYED | INSTANCE_DEACTIVATED) || !instance->IsInARoom()) continue;
-        if (managed && !immediate && Run_IsRollbackManaged()) {
+        if (managed && !immediate && PlayedFrame.destroysLater) {
             DestroyLater(instance, executeEvent);
         } else if (executeEvent) {
             instance->Destroy();

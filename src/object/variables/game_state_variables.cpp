@@ -9,6 +9,7 @@
 
 #include "builtins/dates.h"
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "graphics/device/device.h"
 #include "graphics/view/view.h"
@@ -24,6 +25,7 @@
 #include "value/ref_array.h"
 
 GameState Game;
+const StartValue GameAtStart(Game);
 
 namespace {
 

@@ -2,12 +2,14 @@
 
 #include <cmath>
 
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/surfaces/surfaces.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
 
 GuiSettings Gui;
+const StartValue GuiAtStart(Gui);
 Matrix GUIInverseMatrix = IDENTITY_MATRIX;
 
 namespace {

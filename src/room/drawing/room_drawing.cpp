@@ -177,7 +177,7 @@ void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
         CInstance* instance = holder->instance;
         if (!instance) continue;
         FetchAhead(element->next);
-        if (instance->Has(INSTANCE_DEACTIVATED)) return; // so are all that follow
+        if (Layer_EndsAt(element)) return;
         const bool isDrawnBySequence = instance->Has(INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE);
         if (Instance_IsDrawable(*instance) && !isDrawnBySequence) Instance_Draw(instance);
     }
@@ -262,11 +262,11 @@ class DrawEventPass {
 
     void PerformOn(const RoomLayer& layer) {
         LinkedRow<LayerElement>::Walk elements(layer.elements);
-        while (const auto* holder = Element_As<LayerInstanceElement>(elements.Next())) {
-            CInstance* instance = holder->instance;
-            if (!instance) continue;
-            if (instance->Has(INSTANCE_DEACTIVATED)) return;
-            Perform(instance);
+        for (int32_t left = layer.elements.InstanceCount(); left > 0;) {
+            LayerElement* element = elements.Next();
+            if (!element || Layer_EndsAt(element)) return;
+            left -= element->type == ELEMENT_INSTANCE;
+            if (CInstance* instance = Element_GetInstance(element)) Perform(instance);
         }
     }
 

@@ -3,11 +3,12 @@
 #include <array>
 
 #include "graphics/shaders/shaders.h"
+#include "object/instances/engine_instances.h"
 #include "room/effects/filters.h"
-#include "room/engine_instance.h"
 #include "script/builtin_functions.h"
 #include "script/scripts.h"
 #include "sprite/sprites.h"
+#include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/objects/properties.h"
 #include "value/ref_array.h"
@@ -20,10 +21,7 @@ constexpr const char* SINGLE_LAYER_VARIABLE = "zvAffectsSingleLayerOnly";
 CInstance* constructorSelf = nullptr;
 
 CInstance* ConstructorSelf() {
-    if (!constructorSelf) {
-        constructorSelf = EngineInstance_Create();
-        GCObjectContainer_Add(constructorSelf);
-    }
+    if (!constructorSelf) constructorSelf = EngineInstance_Create();
     return constructorSelf;
 }
 
@@ -107,11 +105,7 @@ WZObjectBase* FX_GetHostOfStruct(const RValue& effect) {
     return instance ? instance->host : nullptr;
 }
 
-void FX_EndConstructorSelf() {
-    if (!constructorSelf) return;
-    GCObjectContainer_Remove(constructorSelf);
-    EngineInstance_End(constructorSelf);
-}
+void FX_EndConstructorSelf() { EngineInstance_End(constructorSelf); }
 
 // --- hosts ------------------------------------------------------------------------------------------------
 

@@ -1,8 +1,8 @@
 #include "room/layers/layer_scripts.h"
 
 #include "object/events.h"
+#include "object/instances/engine_instances.h"
 #include "room/cameras/cameras.h"
-#include "room/engine_instance.h"
 #include "room/layers/layers.h"
 #include "script/builtin_functions.h"
 #include "script/scripts.h"

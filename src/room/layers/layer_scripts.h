@@ -8,7 +8,7 @@
 class CInstance;
 
 // Scripts that are given by number run with one instance of the engine's own as self. Methods get that of the
-// cameras. The collector asks for both through Run_GetEngineInstances.
+// cameras.
 extern CInstance* LayerScriptInstance; // null until a layer has a script
 void Layer_MakeScriptInstance();       // unless it is there
 void Layer_EndScriptInstance();

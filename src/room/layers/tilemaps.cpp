@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/start_value.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_pages.h"
@@ -14,6 +15,7 @@
 #include "value/conversions.h"
 
 uint32_t TileGlobalMask = TILE_DEFAULT_MASK;
+const StartValue MaskAtStart(TileGlobalMask);
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "core/check.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "data/buffers/buffer_table.h"
 #include "debug/debugger.h"
@@ -20,13 +21,13 @@
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_state.h"
 #include "input/virtual_keys/virtual_keys.h"
+#include "object/room_change_request.h"
 #include "object/variables/game_state.h"
 #include "rollback/rollback.h"
 #include "rollback/upcalls.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/effects/layer_effects.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/command_line.h"
 #include "runner/frame/frame_timing.h"
 #include "runner/frame/room_switching.h"
@@ -47,14 +48,13 @@
 bool GameRunning = false;
 int64_t Run_StepDelta = 0;
 bool Run_IsPaused = false;
+const StartValue FramesAtStart(GameRunning, Run_StepDelta, Run_IsPaused);
 
 namespace {
 
 int64_t LastStep = 0;
 
 StepHook Hook = nullptr;
-int64_t CurrentFrame = 0;
-bool RollbackManaged = false;
 
 } // namespace
 
@@ -265,8 +265,3 @@ const FrameFunctions& Run_SetStepHook(StepHook hook) {
     Hook = hook;
     return FRAME_FUNCTIONS;
 }
-
-int64_t Run_GetCurrentFrame() { return CurrentFrame; }
-void Run_SetCurrentFrame(int64_t frame) { CurrentFrame = frame; }
-bool Run_IsRollbackManaged() { return RollbackManaged; }
-void Run_SetRollbackManaged(bool managed) { RollbackManaged = managed; }

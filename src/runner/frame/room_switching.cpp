@@ -1,5 +1,6 @@
 #include "runner/frame/room_switching.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "collision/collision_tree.h"
@@ -13,7 +14,9 @@
 #include "input/input_state.h"
 #include "input/virtual_keys/virtual_keys.h"
 #include "object/events.h"
+#include "object/instances/engine_instances.h"
 #include "object/instances/instance_services.h"
+#include "object/room_change_request.h"
 #include "object/variables/game_state.h"
 #include "particle/effects.h"
 #include "particle/particle_layers.h"
@@ -21,11 +24,8 @@
 #include "room/cameras/cameras.h"
 #include "room/drawing/frame_drawing.h"
 #include "room/effects/layer_effects.h"
-#include "room/engine_instance.h"
-#include "room/layers/layer_scripts.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/frame/update_stages.h"
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
@@ -34,7 +34,6 @@
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/scoped_value.h"
-#include "value/upcalls.h"
 
 namespace {
 
@@ -73,8 +72,10 @@ void PackPersistentInstances(CRoom& room) {
         CarriedInstances.push_back({instance, layer && !layer->managed ? layer->name : ""});
     }
     if (!room.persistent) return; // the others go with their room
-    for (const CarriedInstance& carried : CarriedInstances)
+    for (const CarriedInstance& carried : CarriedInstances) {
+        room.turnsOfTravellers.emplace(carried.instance->id, carried.instance->turn);
         room.RemoveInstance(carried.instance);
+    }
 }
 
 void LeaveCameras(const CRoom& room) {
@@ -133,12 +134,14 @@ void FreeCarriedInstances() {
 namespace {
 
 void WakeRoom(CRoom& room) {
+    std::vector<CInstance*> awake;
     for (CInstance* instance : room.active) {
-        if (instance->object) Object_AddInstance(instance->object, instance);
+        awake.push_back(instance);
         CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap();
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
+    Object_ReturnInstances(std::move(awake));
     for (CInstance* instance : room.deactivated) {
         CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap(); // a room with the same ids may have been played since
@@ -209,7 +212,22 @@ void Unpack(CRoom& room, const CarriedInstance& carried) {
     CollisionTree_Insert(&instance);
 }
 
+// Whoever was here before the room rested has its turn again. The others stand behind the room's own
+// instances, in the order that they had among themselves.
+void GiveTurns(CRoom& room) {
+    std::vector<CInstance*> travellers;
+    for (const CarriedInstance& carried : CarriedInstances)
+        travellers.push_back(carried.instance);
+    std::ranges::sort(travellers, {}, &CInstance::turn);
+    const std::unordered_map<int32_t, int64_t> known = std::exchange(room.turnsOfTravellers, {});
+    for (CInstance* instance : travellers) {
+        const auto turn = known.find(instance->id);
+        instance->turn = turn != known.end() ? turn->second : Instance_NextTurn();
+    }
+}
+
 void UnpackPersistentInstances(CRoom& room) {
+    GiveTurns(room);
     for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
         CInstance* held = CInstance_FindById(carried.instance->id);
         if (held && room.Holds(held))
@@ -257,9 +275,8 @@ void RunRoomCode(const CRoom& room) {
     constexpr int NO_OBJECT = -1, ROOM_CODE = -2, NO_NUMBER = -1;
     const std::shared_ptr<CCode> code = room.creationCode;
     const EventScope scope(NO_OBJECT, ROOM_CODE, NO_NUMBER);
-    CInstance* self = EngineInstance_Create();
-    RunCode(code.get(), self);
-    EngineInstance_End(self);
+    const EngineInstanceScope self;
+    RunCode(code.get(), self.instance);
 }
 
 // Everybody hears of it in turn.
@@ -374,11 +391,4 @@ void ResetRunState() {
     else
         Host_SetCursor(HostCursor::none);
     GR_SetTextureInterpolation(GameDisplay.interpolate);
-}
-
-void Run_GetEngineInstances(EngineInstances& out) {
-    out.debugger = Debug_GetEvaluationInstance(); // it outlives the rooms
-    if (!Room_Current()) return;
-    out.layerScripts = LayerScriptInstance;
-    out.cameraScripts = Cameras.scriptInstance;
 }

@@ -62,10 +62,6 @@ bool Header_Load(ByteReader, const ByteReader&) {
     return true;
 }
 
-bool AudioGroups_LoadIfWanted(ByteReader chunk, const ByteReader& file) {
-    return !GameOptions_Audio || AudioGroup_Load(chunk, file);
-}
-
 bool SoundData_Load(ByteReader chunk, const ByteReader& file) {
     Audio_WAVs(chunk, file, 0);
     return true;
@@ -107,7 +103,7 @@ constexpr ChunkKind CHUNK_KINDS[] = {
     {"LANG", Skip, Language_Load},
     {"EXTN", Skip, Extension_Load},
     {"SOND", Skip, Audio_Load},
-    {"AGRP", Skip, AudioGroups_LoadIfWanted},
+    {"AGRP", Skip, AudioGroup_Load},
     {"AUDO", Skip, SoundData_Load},
     {"SPRT", Skip, Sprite_Load},
     {"BGND", Skip, Background_Load},
@@ -192,9 +188,9 @@ void Cameras_Init() {
 
 // Every folder with a table of resources empties it before the chunks fill it.
 constexpr void (*RESOURCE_TABLES[])() = {
-    Options_Reset,   Extension_FreeAll, Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init,
-    Background_Init, Font_Init,         Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,
-    Cameras_Init,    Audio_FreeSounds,  Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
+    Extension_FreeAll, Script_Init,    TexturePages_Init, TextureGroup_Init, Sprite_Init, Background_Init,
+    Font_Init,         Path_Init,      Object_Init,       TimeLine_Init,     Room_Init,   Cameras_Init,
+    Audio_FreeSounds,  Shader_FreeAll, FX_ForgetInfos,    Tags_Init,
 };
 
 void CreateGlobalObject() {

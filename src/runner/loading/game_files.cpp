@@ -4,11 +4,9 @@
 #include <utility>
 
 #include "core/consoles.h"
-#include "files/disk_paths.h"
-#include "files/upcalls.h"
+#include "files/game_folders.h"
 #include "host/desktop/dialogs.h"
 #include "host/os/files.h"
-#include "host/os/folders.h"
 #include "host/os/process.h"
 #include "runner/command_line.h"
 #include "runner/game_variables.h"
@@ -19,8 +17,9 @@
 #include "runner/window/main_window.h"
 #include "script/link_record.h"
 
-std::string Run_GameFilePath;
 std::vector<uint8_t> GameFile;
+
+std::string Runner_GetExePath() { return Host_ProgramPath(); }
 
 // --- reading -----------------------------------------------------------------------------------------------
 
@@ -94,16 +93,4 @@ void Runner_FreeGameData() {
     GameFile = {};
     LinkRecord = {};
     DebugInformation_Free();
-}
-
-// --- folders -----------------------------------------------------------------------------------------------
-
-std::string Runner_GetExePath() { return Host_ProgramPath(); }
-std::string Runner_GetProgramDirectory() { return Path_GetDirectory(Run_GameFilePath, true); }
-
-std::string Runner_GetSaveDirectory() {
-    if (Header.projectName.empty() || !Header_CanNameFolder()) return "";
-    const bool roaming = Header.infoFlags & HEADER_ROAMING_SAVE_AREA;
-    return Host_UserDataFolder(roaming ? HostDataFolder::roaming : HostDataFolder::local) + "/" +
-           Header.projectName + "/";
 }

@@ -84,8 +84,3 @@ void Header_Read(ByteReader chunk, const ByteReader& file) {
     ReadRoomOrder(reader);
     Header.fromStore = CommandLine.store || (Header.infoFlags & HEADER_STORE);
 }
-
-bool Header_CanNameFolder() {
-    const std::string& name = Header.projectName;
-    return name != "." && name != ".." && name.find_first_of("/\\") == std::string::npos;
-}

@@ -8,6 +8,7 @@
 #include "core/byte_reader.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "core/text/bytes_as_text.h"
 #include "core/time/timing.h"
 #include "debug/overlay.h"
@@ -29,27 +30,8 @@ bool GameOptions_AltEnterSwitches = true;
 bool GameOptions_FreezeWhenInactive = false;
 bool GameOptions_Audio = false;
 int GameVersionMajor = 0, GameVersionMinor = 0;
-
-// Not among them: what only newer games choose, which stays as the program starts with it.
-void Options_Reset() {
-    ErrorDialogsEnabled = !CommandLine.errorsHidden;
-    GameOptions_ShowCursor = true;
-    GameOptions_AltEnterSwitches = true;
-    GameOptions_FreezeWhenInactive = false;
-    GameOptions_AbortOnError = false;
-    GameVersionMajor = GameVersionMinor = 0;
-    DefaultDrawColour = 0xFFFFFFFF;
-    Window_SetColour(0xFFFFFF);
-}
-
-void Options_ForgetAll() {
-    Options_Reset();
-    GameOptions_Audio = false;
-    InclusiveBBoxCollision = false;
-    SandboxSwitchedOff = false;
-    ArrayCopyOnWrite = true;
-    ExtensionOptions = {};
-}
+const StartValue OptionsAtStart(GameOptions_AltEnterSwitches, GameOptions_FreezeWhenInactive,
+                                GameOptions_Audio, GameVersionMajor, GameVersionMinor);
 
 namespace {
 
@@ -133,8 +115,7 @@ void Options_ReadIni(const std::string& path) {
         return text ? std::atoi(text) : fallback;
     };
     VM_TraceCalls = number("DEFAULT", "Trace", VM_TraceCalls) != 0;
-    if (!CommandLine.sleepMarginGiven)
-        SleepMargin = std::max(number("Windows", "SleepMargin", SleepMargin), 0);
+    if (!CommandLine.sleepMargin) SleepMargin = std::max(number("Windows", "SleepMargin", SleepMargin), 0);
     if (number("DEFAULT", "Debug", 0) != 0) {
         PhysicsAssert_Install();
         DebugOverlayFlags = OVERLAY_BARS;

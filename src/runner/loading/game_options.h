@@ -12,7 +12,5 @@ extern bool GameOptions_FreezeWhenInactive;
 extern bool GameOptions_Audio;
 extern int GameVersionMajor, GameVersionMinor; // as the developer counts
 
-void Options_Reset();     // before the chunks of a game are read
-void Options_ForgetAll(); // before another game is looked for
 bool Option_Load(ByteReader chunk, const ByteReader& file);
 void Options_ReadIni(const std::string& path); // it need not exist

@@ -1,8 +1,10 @@
 #include "runner/loading/languages.h"
 
 #include "core/byte_reader.h"
+#include "core/start_value.h"
 
 GameLanguages Languages;
+const StartValue LanguagesAtStart(Languages);
 
 bool Language_Load(ByteReader chunk, const ByteReader& file) {
     Languages = {};

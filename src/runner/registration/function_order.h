@@ -1,6 +1,6 @@
-// The one fixed order of all built-in functions. A function's place in it is its id, so a name is never
-// moved, and a new one goes to the end of its family. InitZVLFunctions puts the routines behind the
-// names.
+// All built-in functions, by family, in the order in which they are registered. A function's place in it is
+// its id, which lasts for one run: games know functions by name. InitZVLFunctions puts the routines behind
+// the names.
 #pragma once
 
 #include <span>
@@ -16,8 +16,8 @@ enum class FunctionCondition {
 
 struct FunctionName {
     std::string name;
-    int argumentCount; // -1: any number
-    FunctionCondition condition;
+    int argumentCount = 0; // only of a function of other platforms; all others have theirs in their row
+    FunctionCondition condition = FunctionCondition::always;
 };
 
 struct FunctionFamily {

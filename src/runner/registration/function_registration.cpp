@@ -14,14 +14,14 @@
 
 namespace {
 
-using RoutinesByName = std::unordered_map<std::string_view, BuiltinRoutine>;
+using RowsByName = std::unordered_map<std::string_view, BuiltinRow>;
 
-RoutinesByName CollectRoutines() {
-    RoutinesByName routines;
+RowsByName CollectRows() {
+    RowsByName rows;
     for (BuiltinTable table : Function_Tables())
         for (const BuiltinRow& row : table)
-            routines.emplace(row.name, row.routine);
-    return routines;
+            rows.emplace(row.name, row);
+    return rows;
 }
 
 bool Exists(FunctionCondition condition, const GameTraits& game) {
@@ -36,26 +36,28 @@ bool Exists(FunctionCondition condition, const GameTraits& game) {
     return true;
 }
 
-void RegisterFamily(const FunctionFamily& family, const RoutinesByName& routines, const GameTraits& game) {
+void RegisterFamily(const FunctionFamily& family, const RowsByName& rows, const GameTraits& game) {
     for (const FunctionName& function : family.names) {
         if (!Exists(function.condition, game)) continue;
-        auto found = routines.find(function.name);
-        BuiltinRoutine routine =
-            found != routines.end() ? found->second : OtherPlatform_FindRoutine(function.name);
-        Function_Add(function.name.c_str(), routine, function.argumentCount);
+        const char* name = function.name.c_str();
+        const auto found = rows.find(function.name);
+        if (found != rows.end())
+            Function_Add(name, found->second.routine, found->second.argumentCount);
+        else
+            Function_Add(name, OtherPlatform_FindRoutine(function.name), function.argumentCount);
     }
 }
 
 } // namespace
 
-void Camera_RegisterFunctions() { RegisterFamily(Function_Order().front(), CollectRoutines(), {}); }
+void Camera_RegisterFunctions() { RegisterFamily(Function_Order().front(), CollectRows(), {}); }
 
 void InitZVLFunctions(const GameTraits& game) {
     Highscore_Load(); // the game's name is known since a moment ago, and with it the save area
-    const RoutinesByName routines = CollectRoutines();
+    const RowsByName rows = CollectRows();
     for (const FunctionFamily& family : Function_Order().subspan(1)) {
         StartupConsole.Output("%s", family.label);
-        RegisterFamily(family, routines, game);
+        RegisterFamily(family, rows, game);
     }
     if (game.layers) { // the other games start to draw in black
         GR_Draw_SetColourWord(0xFFFFFFFF);

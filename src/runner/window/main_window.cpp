@@ -43,10 +43,10 @@ std::vector<HostEvent> LateReleases;
 // What a game asks for may be larger than the screen.
 HostSize FitToScreen(HostSize size) {
     constexpr int ROOM_FOR_FRAME = 40;
-    if (!Host_HasDisplay() || Header.infoFlags & DISPLAY_FULLSCREEN) return size;
+    if (!Host_HasDisplay() || Header.infoFlags & HEADER_FULL_SCREEN) return size;
     const HostSize screen = Host_ScreenSize();
-    const bool keepAspect = Header.infoFlags & DISPLAY_KEEP_ASPECT;
-    const int highest = screen.height - (Header.infoFlags & DISPLAY_NO_CAPTION ? 0 : ROOM_FOR_FRAME);
+    const bool keepAspect = Header.infoFlags & HEADER_KEEP_ASPECT;
+    const int highest = screen.height - (Header.infoFlags & HEADER_NO_CAPTION ? 0 : ROOM_FOR_FRAME);
     if (size.width > screen.width) {
         if (keepAspect) size.height = size.height * screen.width / size.width;
         size.width = screen.width;
@@ -65,9 +65,9 @@ HostWindow* OpenWindow(HostSize size) {
         {.caption = Header.displayName,
          .position = {(screen.width - size.width) / 2, (screen.height - size.height) / 2},
          .size = size,
-         .style = {.caption = !(Header.infoFlags & DISPLAY_NO_CAPTION),
-                   .resizable = (Header.infoFlags & DISPLAY_RESIZABLE) != 0,
-                   .fullScreen = (Header.infoFlags & DISPLAY_FULLSCREEN) != 0}});
+         .style = {.caption = !(Header.infoFlags & HEADER_NO_CAPTION),
+                   .resizable = (Header.infoFlags & HEADER_RESIZABLE) != 0,
+                   .fullScreen = (Header.infoFlags & HEADER_FULL_SCREEN) != 0}});
 }
 
 } // namespace

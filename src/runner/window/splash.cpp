@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/threads.h"
+#include "files/game_folders.h"
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"

@@ -31,6 +31,7 @@ void NewObject(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
         result.object->Add(RValue_GetText(args[pair]), args[pair + 1], PROPERTY_NORMAL);
 }
 
+// Interpreted code mostly comes to MakeArray in vm/steps/shortcuts.cpp instead.
 void NewArray(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     result = RValue::Array(RefDynamicArrayOfRValue_Create());
     if (!result.array->SetLength(argc)) return;
@@ -69,6 +70,7 @@ RValue FindConstructor(const RValue& named) {
     return named;
 }
 
+// Interpreted code mostly comes to Construct in vm/steps/shortcuts.cpp instead.
 void NewZVLObject(RValue& result, CInstance*, CInstance* other, int argc, RValue* args) {
     if (RValue_GetKind(args[0]) == VALUE_UNSET) {
         JS_NewPlainObject(result);
@@ -146,7 +148,8 @@ void InstanceOf(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     }
 }
 
-// Once for each constructor: the statics of what it inherits from become its own.
+// Once for each constructor: the statics of what it inherits from become its own. Interpreted code comes here
+// only that once, and to CopyStatics in vm/steps/shortcuts.cpp from then on.
 void CopyStatic(RValue&, CInstance* self, CInstance*, int, RValue* args) {
     const int id = Arg_GetInt32(args, 0);
     const CScript* script = Script_Get(id >= FIRST_SCRIPT_ID ? id - FIRST_SCRIPT_ID : id);
@@ -178,6 +181,7 @@ void NewProperty(RValue& result, CInstance*, CInstance*, int, RValue* args) {
 void TryHook(RValue&, CInstance*, CInstance*, int, RValue* args) {
     VM_OpenTry(Arg_GetInt32(args, 0), Arg_GetInt32(args, 1));
 }
+// Interpreted code comes to CloseTry in vm/steps/shortcuts.cpp instead.
 void TryUnhook(RValue&, CInstance*, CInstance*, int, RValue*) { VM_CloseTry(); }
 void Throw(RValue&, CInstance*, CInstance*, int, RValue* args) { Exception_RethrowIntoVM(args[0]); }
 void FinishCatch(RValue&, CInstance*, CInstance*, int, RValue*) { Exception_Forget(); }
@@ -187,6 +191,8 @@ void FinishFinally(RValue&, CInstance*, CInstance*, int, RValue*) {
 
 // --- keywords and operators --------------------------------------------------------------------------------
 
+// Interpreted code does not call the first three: it has a step for self (CALL_THIS) and comes to Other and
+// Global in vm/steps/shortcuts.cpp.
 void This(RValue& result, CInstance* self, CInstance*, int, RValue*) {
     result = RValue::Object(Caller_Object(self));
 }

@@ -26,6 +26,7 @@ void Execute(RValue& result, CInstance* self, CInstance* other, int id, int argc
         Error_Raise("Trying to execute non-existing script.");
 }
 
+// Interpreted code mostly comes to ExecuteScript in vm/steps/shortcuts.cpp instead.
 void F_ScriptExecute(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
     // Scripts release and replace their arguments, also when they fail. What is left of them goes back to the
     // caller, who frees it.

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "host/os/process.h"
 #include "script/errors.h"
 #include "script/reports/event_names.h"
@@ -18,6 +19,7 @@ std::string ErrorLast;
 bool ErrorAborting = false;
 bool ErrorDialogsEnabled = true;
 bool GameOptions_AbortOnError = false;
+const StartValue OptionsAtStart(GameOptions_AbortOnError);
 bool BreakOnError = false;
 
 namespace {

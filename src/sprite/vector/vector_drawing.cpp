@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "graphics/colours.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -16,6 +17,7 @@
 #include "sprite/vector/vector_sprites.h"
 
 VectorAntialiasing VectorEdges;
+const StartValue EdgesAtStart(VectorEdges);
 
 namespace {
 

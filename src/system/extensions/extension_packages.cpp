@@ -3,20 +3,22 @@
 #include <cstring>
 #include <unordered_map>
 
-#include "builtins/random.h"
 #include "core/byte_reader.h"
+#include "core/start_value.h"
 #include "host/os/libraries.h"
+#include "object/instances/engine_instances.h"
 #include "object/record_allowance.h"
-#include "room/engine_instance.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
 #include "system/extensions/library_calls.h"
 #include "system/extensions/runner_interface.h"
+#include "value/random.h"
 #include "value/scoped_value.h"
 
 IniFile ExtensionOptions;
+const StartValue OptionsAtStart(ExtensionOptions);
 
 namespace {
 
@@ -174,10 +176,7 @@ namespace {
 
 // A script of the game, else a function of the package. False when there is neither.
 bool RunByName(const CExtensionPackage& package, const char* name) {
-    struct Caller {
-        ~Caller() { EngineInstance_End(instance); }
-        CInstance* instance = EngineInstance_Create();
-    } caller;
+    const EngineInstanceScope caller;
     ScopedValue result;
     if (const int script = Script_FindIndex(("zvl_Script_" + std::string(name)).c_str()); script >= 0) {
         ArgumentList none = {0, nullptr};

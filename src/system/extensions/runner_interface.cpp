@@ -11,6 +11,7 @@
 #include "data/structures/ds_lists.h"
 #include "data/structures/ds_maps.h"
 #include "files/disk_paths.h"
+#include "files/game_folders.h"
 #include "files/load_save.h"
 #include "files/sandbox.h"
 #include "network/http/http_requests.h"

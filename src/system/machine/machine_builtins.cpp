@@ -7,9 +7,9 @@
 #include "host/net/sockets.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
-#include "script/builtin_functions.h"
 #include "script/builtin_parameters.h"
 #include "system/builtin_tables.h"
+#include "system/machine/release_mode.h"
 #include "system/upcalls.h"
 #include "value/scoped_value.h"
 

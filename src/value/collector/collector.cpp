@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/check.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "value/arguments.h"
 #include "value/collector/collector_state.h"
@@ -62,8 +63,8 @@ bool GameRunning = false;
 bool Enabled = true; // by game code
 bool Requested = false;
 bool Multithreaded = true;
-constexpr int64_t USUAL_FRAME_TIME = 100; // microseconds
-int64_t TargetFrameTime = USUAL_FRAME_TIME;
+int64_t TargetFrameTime = 100; // microseconds
+const StartValue SettingsAtStart(Enabled, Multithreaded, TargetFrameTime);
 
 int Frame = 0;   // completed collections
 int Planned = 0; // the boundary of the next cycle
@@ -123,14 +124,6 @@ void BeginCycle(int boundary) {
         if (root && Collector.table.GenerationOf(root->tableSlot) <= boundary)
             Collector.roots.push_back(root);
     Collector.table.AddRememberedTo(Collector.roots, boundary);
-}
-
-// Instances of the engine that run code of the game stand in no room.
-void QueueEngineInstances() {
-    EngineInstances instances;
-    Run_GetEngineInstances(instances);
-    for (WZObjectBase* instance : {instances.layerScripts, instances.cameraScripts, instances.debugger})
-        if (instance) Collector.roots.push_back(instance);
 }
 
 int TakeQuota() {
@@ -289,7 +282,6 @@ void MarkAndSweep(int boundary, bool force) {
         int64_t start;
     } clock{generation, start};
 
-    QueueEngineInstances();
     if (!MarkUntil(start + TargetFrameTime, force)) return;
     if (!force && GC_ThreadIsBusy() && !HasGrownBy(GROWTH_FOR_WAITING)) return;
     GC_WaitForThread();
@@ -402,8 +394,6 @@ void GC_ResetGenerations() {
     for (GCGeneration& generation : Collector.generations)
         generation = {};
     WZObjectBase::DisposeVariable = -1; // the next game has names of its own
-    Enabled = true;                     // and settings
-    TargetFrameTime = USUAL_FRAME_TIME;
 }
 
 // --- settings and figures ---

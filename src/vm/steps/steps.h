@@ -65,10 +65,7 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(CALL_BUILTIN)                                                                           \
     /* a built-in function that has a quick form, by the number of its arguments */           \
     X(CALL_QUICK_1) X(CALL_QUICK_2) X(CALL_QUICK_3) X(CALL_QUICK_4) X(CALL_QUICK_MANY)        \
-    /* such functions that the loop has in it, see quick_containers.h */                      \
-    X(ARRAY_LENGTH) X(LIST_SIZE) X(LIST_GET) X(LIST_SET) X(GRID_GET) X(GRID_SET)              \
-    X(ARRAY_GET) X(ARRAY_SET)                                                                 \
-    X(MAP_GET) X(MAP_SET) X(MAP_HAS) X(STRUCT_GET) X(STRUCT_SET) X(IS_UNDEFINED)              \
+    QUICK_STEPS(X)   /* such functions that the loop has in it */                             \
     X(CALL_THIS)     /* the one that answers self */                                          \
     X(GET_ELEMENT)   /* a = b[c] */                                                           \
     X(SET_ELEMENT)   /* b[c] = a */                                                           \

@@ -56,48 +56,26 @@ void VMTranslator::CallFunction(int id, int count) {
 
 namespace {
 
-// Each has a quick form for one number of arguments only.
-constexpr std::pair<std::string_view, VMStepKind> CALLS_WITHIN_LOOP[] = {
-    {"array_length", VMStepKind::ARRAY_LENGTH},
-    {"array_length_1d", VMStepKind::ARRAY_LENGTH},
-    {"array_get", VMStepKind::ARRAY_GET},
-    {"array_set", VMStepKind::ARRAY_SET},
-    {"ds_list_size", VMStepKind::LIST_SIZE},
-    {"ds_list_find_value", VMStepKind::LIST_GET},
-    {"ds_list_set", VMStepKind::LIST_SET},
-    {"ds_list_replace", VMStepKind::LIST_SET},
-    {"ds_grid_get", VMStepKind::GRID_GET},
-    {"ds_grid_set", VMStepKind::GRID_SET},
-    {"ds_map_find_value", VMStepKind::MAP_GET},
-    {"ds_map_set", VMStepKind::MAP_SET},
-    {"ds_map_exists", VMStepKind::MAP_HAS},
-    {"is_undefined", VMStepKind::IS_UNDEFINED},
-    {"variable_struct_get", VMStepKind::STRUCT_GET},
-    {"variable_struct_set", VMStepKind::STRUCT_SET},
-};
+// The steps for lists and grids have their second argument in c.
+bool TakesIndexFromSlot(QuickStep step) { return step >= QuickStep::LIST_GET && step <= QuickStep::GRID_SET; }
 
-bool TakesIndexFromSlot(int id) {
-    if (id < 0 || id >= static_cast<int>(BuiltinFunctions.size())) return false;
-    return std::ranges::any_of(CALLS_WITHIN_LOOP, [id](const auto& call) {
-        return call.first == BuiltinFunctions[id].name && call.second >= VMStepKind::LIST_GET &&
-               call.second <= VMStepKind::GRID_SET;
-    });
+// Both lists have these steps in one order.
+VMStepKind KindOf(QuickStep step) {
+    constexpr int FIRST =
+        static_cast<int>(VMStepKind::ARRAY_LENGTH) - static_cast<int>(QuickStep::ARRAY_LENGTH);
+    return static_cast<VMStepKind>(FIRST + static_cast<int>(step));
 }
 
 // Answers the kind of step that makes the call.
-VMStepKind AdoptQuickForm(VMBuiltinSite& site, int id) {
+VMStepKind AdoptQuickForm(VMBuiltinSite& site, const QuickForm& form) {
     const int count = static_cast<int>(site.arguments.size());
-    const bool exists = id >= 0 && id < static_cast<int>(BuiltinFunctions.size());
-    const QuickForm* form = exists ? Function_FindQuickForm(BuiltinFunctions[id].routine, count) : nullptr;
-    if (!form) return VMStepKind::CALL_BUILTIN;
-    site.quick = form->quick;
+    site.quick = form.quick;
     if (count > MOST_QUICK_ARGUMENTS) return VMStepKind::CALL_QUICK_MANY;
     int16_t* taken = site.taken;
     for (int index = 0; index < count; ++index)
-        if (site.arguments[index].isTaken && form->MayHoldReference(index))
+        if (site.arguments[index].isTaken && form.MayHoldReference(index))
             *taken++ = site.arguments[index].slot;
-    for (const auto& [name, kind] : CALLS_WITHIN_LOOP)
-        if (BuiltinFunctions[id].name == name && site.arguments[0].slot) return kind;
+    if (form.step != QuickStep::NONE && site.arguments[0].slot) return KindOf(form.step);
     return static_cast<VMStepKind>(static_cast<int>(VMStepKind::CALL_QUICK_1) + count - 1);
 }
 
@@ -113,7 +91,11 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
     SettleForEffects();
 
     VMBuiltinSite& site = *function.builtinSites.emplace_back(std::make_unique<VMBuiltinSite>());
-    if (count > 1 && TakesIndexFromSlot(id) && arguments[1].place == VMItem::CONSTANT)
+    const BuiltinFunction* builtin =
+        id >= 0 && id < static_cast<int>(BuiltinFunctions.size()) ? &BuiltinFunctions[id] : nullptr;
+    const QuickForm* form =
+        builtin && !function.watchers.profiler ? Function_FindQuickForm(builtin->routine, count) : nullptr;
+    if (form && TakesIndexFromSlot(form->step) && arguments[1].place == VMItem::CONSTANT)
         Materialise(arguments[1]);
     for (VMItem& argument : arguments) {
         if (argument.place == VMItem::CONSTANT) {
@@ -126,9 +108,8 @@ int VMTranslator::EmitBuiltinCall(int id, int count) {
             site.arguments.push_back({slot, isTaken != 0, isNewMethod});
         }
     }
-    VMStepKind kind = function.watchers.profiler ? VMStepKind::CALL_BUILTIN : AdoptQuickForm(site, id);
-    if (id >= 0 && id < static_cast<int>(BuiltinFunctions.size()) && !function.watchers.Any())
-        site.shortcut = VM_FindShortcut(BuiltinFunctions[id].name, count);
+    VMStepKind kind = form ? AdoptQuickForm(site, *form) : VMStepKind::CALL_BUILTIN;
+    if (builtin && !function.watchers.Any()) site.shortcut = VM_FindShortcut(builtin->name, count);
     if (site.shortcut) kind = VMStepKind::CALL_SHORTCUT;
     const bool takesReferences = site.taken[0] != 0;
     if (count == 0 && code.Calls(position, "@@This@@") && !function.watchers.profiler)

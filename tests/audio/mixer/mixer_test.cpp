@@ -136,12 +136,43 @@ TEST_F(Mixer, RampsChangesButNotStartsAndBeginsLateWithinABlock) {
     CurrentAudioTime = Timing_Time() + 250;
     Play(BufferOf(Samples(100, 1)));
     EXPECT_THAT(Mix(4), Near({0, 0, 1, 1}));
+    clock.Advance(500);
     EXPECT_EQ(Ask(AL_SAMPLE_OFFSET), 2);
     alSourcef(source, AL_GAIN, 0);
     EXPECT_EQ(alGetSourcef(source, AL_GAIN), 1);
     EXPECT_THAT(Mix(4), Near({1, 0.75f, 0.5f, 0.25f}));
     EXPECT_THAT(Mix(4), Near({0, 0, 0, 0}));
+    clock.Advance(500);
     EXPECT_EQ(Ask(AL_SAMPLE_OFFSET), 10);
+}
+
+TEST_F(Mixer, TellsHowFarTheLastBlockHasBeenHeard) {
+    const auto heardAfter = [&](int frames) {
+        clock.Advance(frames * 1'000'000 / RATE);
+        return Ask(AL_SAMPLE_OFFSET);
+    };
+    Timing_Init();
+    Play(BufferOf(Samples(100)));
+    Mix(8);
+    EXPECT_EQ(heardAfter(0), 0);
+    EXPECT_EQ(heardAfter(6), 6);
+    EXPECT_EQ(heardAfter(6), 8) << "the next block is late";
+    Mix(8);
+    EXPECT_EQ(heardAfter(2), 10);
+    alSourcePause(source);
+    EXPECT_EQ(heardAfter(2), 10);
+    alSourcePause(source);
+    EXPECT_EQ(heardAfter(2), 10);
+    alSourcePlay(source);
+    EXPECT_EQ(heardAfter(2), 16);
+    alSourcef(source, AL_SAMPLE_OFFSET, 50);
+    EXPECT_EQ(heardAfter(2), 50);
+
+    Play(BufferOf(Samples(10)), true);
+    Mix(8);
+    Mix(8);
+    EXPECT_EQ(heardAfter(1), 9);
+    EXPECT_EQ(heardAfter(1), 0);
 }
 
 TEST_F(Mixer, NeverReadsBeyondABuffer) {

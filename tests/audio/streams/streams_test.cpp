@@ -52,8 +52,10 @@ TEST_F(Streams, PauseAndSeekAlsoBeforeTheyHaveBegun) {
 
     Call("audio_resume_all");
     ExpectSame(Hear(9600), from(8250));
-    EXPECT_NEAR(position(), 2.23125, 1e-5);
+    game->Frames(1, FRAME_TIME / 2); // of the last block, half is still to be heard
+    EXPECT_NEAR(position(), 2.22125, 1e-5);
     Hear(8000);
+    Frames(1);
     EXPECT_NEAR(position(), 0.23125, 1e-5);
     Call("audio_sound_set_track_position", {voice, 3.5}); // a loop goes round
     ExpectSame(Hear(9600), from(4000));
@@ -97,7 +99,7 @@ TEST_F(Streams, FromFilesFadeAndGiveUpTheirIdWhenNothingPlaysThem) {
     Check({{"audio_sound_get_gain", {300000}, "0.75"},
            {"audio_destroy_stream", {299999}, "-1"},
            {"audio_destroy_stream", {300000}, "1"},
-           {"audio_play_sound", {300000, 1, false}, "0"},
+           {"audio_play_sound", {300000, 1, false}, "-1"},
            {"audio_create_stream", {"low_streamed.ogg"}, "300001"}});
     EXPECT_EQ(Level(), 0);
     Check({{"audio_exists", {300000}, "0"}, {"audio_create_stream", {"low_streamed.ogg"}, "300000"}});
@@ -113,7 +115,7 @@ TEST_F(Streams, HaveAThreadForEveryVoice) {
     EXPECT_TRUE(WaitUntil([&] { return Hear(BLOCK), !Is("audio_is_playing", STEREO); }));
 }
 
-constexpr size_t DAMAGED_CODE_BOOK = 1000;
+constexpr size_t PLACE_OF_RATE = 40, DAMAGED_CODE_BOOK = 1000;
 
 TEST(Decoder, IsNotAskedAgainOnceCodeBooksHaveProvedDamaged) {
     const std::vector<uint8_t> whole = ReadData("low.ogg");
@@ -154,11 +156,10 @@ TEST(Decoder, LeavesOutADamagedPageAndGoesOn) {
 }
 
 TEST_F(Streams, WhosePartsHaveDifferentRatesAreRefused) {
-    constexpr size_t RATE_OF_PART = 40;
     Start();
     std::vector<uint8_t> next = ReadData("pages.ogg");
     for (const bool differ : {false, true}) {
-        if (differ) next[RATE_OF_PART] ^= 1;
+        if (differ) next[PLACE_OF_RATE] ^= 1;
         MendChecksums(next);
         std::vector<uint8_t> both = ReadData("low.ogg");
         both.insert(both.end(), next.begin(), next.end());
@@ -221,15 +222,46 @@ TEST_F(SyncGroups, StayInStepToTheSampleAndPlayToTheirEnd) {
     }
 }
 
+TEST_F(SyncGroups, ConvertTheirMembersToTheChannelsAndTheRateOfTheFirst) {
+    constexpr int FRAMES = 30'000, FAST = FIRST_STREAM_ID, FASTER = FIRST_STREAM_ID + 1;
+    for (const auto& [name, rate] : {std::pair("fast.ogg", RATE * 3 / 2), {"faster.ogg", RATE * 2}}) {
+        std::vector<uint8_t> file = ReadData("low.ogg");
+        std::memcpy(&file[PLACE_OF_RATE], &rate, sizeof rate);
+        MendChecksums(file);
+        Write(name, file);
+        Call("audio_create_stream", {name});
+    }
+    for (const int sound : {LOW, STEREO, FAST, FASTER})
+        Call("audio_sound_gain", {sound, 0.5, 0});
+    const std::vector<int> groups[] = {{STEREO, LOW, FAST, FASTER}, {LOW, STEREO, FAST}, {FASTER, LOW}};
+    for (const std::vector<int>& members : groups) {
+        for (const bool loop : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "first " << members[0] << " loop " << loop);
+            const Value group = Call("audio_create_sync_group", {loop});
+            Samples expected(2 * FRAMES);
+            for (const int member : members) {
+                const Samples heard = Reference(member, FRAMES, loop);
+                for (size_t at = 0; at < heard.size(); ++at)
+                    expected[at] += (heard[at] + heard[members[0] == STEREO ? at : at ^ 1]) / (2 * CENTRED);
+                Call("audio_play_in_sync_group", {group, member});
+            }
+            Call("audio_start_sync_group", {group});
+            ExpectSame(Hear(FRAMES), expected, 2e-4f);
+            Call("audio_destroy_sync_group", {group});
+        }
+    }
+}
+
 TEST_F(SyncGroups, TellWhatIsHeardAndEndWithTheLastOfIt) {
     constexpr int FRAMES = 24'000;
     for (const bool loop : {false, true}) {
         const Value group = GroupOf({LOW, HIGH}, loop);
         Call("audio_start_sync_group", {group});
         for (int heard = 0; heard < 2 * FRAMES; heard += BLOCK) {
+            Frames(1);
             const int expected = loop ? heard % FRAMES : std::min(heard, FRAMES);
             ASSERT_NEAR(Position(group) * RATE, expected, 0.01) << loop;
-            ASSERT_EQ(IsPlaying(group), loop || heard <= FRAMES) << heard;
+            ASSERT_EQ(IsPlaying(group), loop || heard < FRAMES) << heard;
             Hear(BLOCK);
         }
         Call("audio_stop_sync_group", {group});

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "data/data_library.h"
+#include "system/machine/release_mode.h"
 
 namespace {
 

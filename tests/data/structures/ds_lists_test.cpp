@@ -4,14 +4,6 @@
 
 #include "data/structures/ds_calls.h"
 #include "data/structures/ds_maps.h"
-#include "data/upcalls.h"
-
-// Until the engine has its random generator.
-[[gnu::weak]] uint32_t Random_Int(int32_t count) {
-    static uint32_t state = 1;
-    state = state * 1664525 + 1013904223;
-    return (state >> 8) % static_cast<uint32_t>(count);
-}
 
 namespace {
 

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/game_format.h"
 #include "core/time/timing.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
@@ -20,7 +21,7 @@ class DisplayTest : public testing::Test {
     void SetUp() override {
         auto device = std::make_unique<GpuRecorder>();
         recorder = device.get();
-        Graphics_Start(std::move(device), window.window, 320, 200, DISPLAY_VSYNC);
+        Graphics_Start(std::move(device), window.window, 320, 200, HEADER_VSYNC);
         recorder->ClearRecord();
     }
     void TearDown() override {
@@ -93,7 +94,7 @@ TEST_F(DisplayTest, TheWindowStaysWithinWhatDesktopsAndTexturesCanHold) {
     EXPECT_EQ(TargetSize(), (HostSize{MaxTextureSize, 2}));
     Window_SetMinWidth(MaxTextureSize + 1);
     EXPECT_EQ(Window_GetWidth(), MaxTextureSize);
-    Window_ResetSettings();
+    GameWindowLimits = {};
 }
 
 TEST_F(DisplayTest, ThePictureFitsAWindowThatDoesNotGetItsSize) {

@@ -2,6 +2,7 @@
 
 #include "support/pictured_game.h"
 #include "support/shader_listings.h"
+#include "system/machine/release_mode.h"
 
 namespace {
 

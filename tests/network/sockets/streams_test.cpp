@@ -94,9 +94,6 @@ TEST_F(Streams, ConnectsThatDoNotWaitEndInAnEvent) {
     RunUntil([&] { return Ask("network_send_packet", {socket, buffer, 8}) < 0; });
     EXPECT_EQ(Ask("network_send_packet", {socket, buffer, 8}), -1);
     EXPECT_THAT(events, IsEmpty());
-
-    FreeAllSockets();
-    EXPECT_FALSE(g_network_async_connect);
 }
 
 TEST_F(Streams, AClientGivesUpOnAStrangeServer) {

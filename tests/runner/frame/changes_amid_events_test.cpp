@@ -1,6 +1,6 @@
 // Game code that upsets the world while a stage or a room change is under way.
+#include "object/room_change_request.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "support/played_game.h"
 

@@ -5,16 +5,17 @@
 
 #include "collision/collision_tree.h"
 #include "object/events.h"
+#include "object/instances/engine_instances.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/room_change_request.h"
 #include "room/cameras/cameras.h"
-#include "room/engine_instance.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "script/builtin_variables.h"
 #include "support/played_game.h"
+#include "value/collector/collector.h"
 
 using packer::GameBuilder;
 
@@ -115,6 +116,31 @@ TEST_P(RoomSwitching, TheOrderOfDrawingStays) {
         GoTo(played, room);
         EXPECT_EQ(played.FrameNotes(), order) << room;
     }
+}
+
+// Also those who were in the other room meanwhile, where they stand behind the room's own.
+TEST_P(RoomSwitching, APauseLeavesTheInstancesOfAnObjectInTheirOrder) {
+    GameBuilder game = ThreeInARow(true);
+    game.objects[0].events.clear();
+    game.objects[0].depth = 5;
+    game.rooms[1] = RoomWith("room_next", {{"obj", 9, 0, 100009}});
+    PlayedGame played(game);
+    const auto order = [] {
+        std::string order;
+        for (const CInstance* instance : Object_Get(0)->instances)
+            order += std::to_string(int(instance->x));
+        return order;
+    };
+    for (int x : {4, 5}) { // in the room they come before the others, the last one first
+        CInstance* instance = Instance_CreateAtDepth(0, float(x), 0, -x);
+        instance->Set(INSTANCE_PERSISTENT);
+    }
+    Instance(1)->Set(INSTANCE_PERSISTENT);
+    Instance_CreateAtDepth(0, 6, 0, -6);
+    GoTo(played, 1);
+    EXPECT_EQ(order(), "9145");
+    GoTo(played, 0);
+    EXPECT_EQ(order(), "123456");
 }
 
 TEST(RoomEnd, CleansUpOnceAndDropsTheDead) {

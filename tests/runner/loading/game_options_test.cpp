@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/game_format.h"
+#include "core/start_value.h"
 #include "core/time/timing.h"
 #include "files/sandbox.h"
 #include "graphics/drawing/primitives.h"
@@ -26,10 +27,8 @@ namespace {
 class GameOptions : public testing::Test {
   protected:
     ~GameOptions() override {
-        Options_ForgetAll();
-        Languages = {};
+        StartValue::PutAllBack();
         CommandLine = {};
-        SleepMargin = 10;
     }
 };
 
@@ -49,7 +48,6 @@ TEST_F(GameOptions, AreTakenFromTheDataFile) {
         .constants = {
             {"@@SleepMargin", "3"}, {"@@DrawColour", "0xff"}, {"VersionMajor", "4"}, {"Other", "x"}}};
     const PackedGame packed(game);
-    Options_Reset();
     ASSERT_TRUE(Option_Load(packed.Chunk("OPTN"), packed.File()));
     EXPECT_FALSE(GameOptions_ShowCursor || GameOptions_AltEnterSwitches || ArrayCopyOnWrite);
     EXPECT_TRUE(GameOptions_FreezeWhenInactive && GameOptions_AbortOnError && InclusiveBBoxCollision);
@@ -58,11 +56,6 @@ TEST_F(GameOptions, AreTakenFromTheDataFile) {
     EXPECT_EQ(SleepMargin, 3);
     EXPECT_EQ(DefaultDrawColour, 0xFF0000FF);
     EXPECT_EQ(GameVersionMajor, 4);
-
-    Options_Reset(); // what newer games alone can choose stays, and so does the sleep margin
-    EXPECT_TRUE(GameOptions_ShowCursor && GameOptions_AltEnterSwitches && InclusiveBBoxCollision);
-    EXPECT_FALSE(GameOptions_AbortOnError || ArrayCopyOnWrite);
-    EXPECT_EQ(SleepMargin, 3);
 }
 
 TEST_F(GameOptions, HadAnotherLayoutOnce) {
@@ -75,7 +68,6 @@ TEST_F(GameOptions, HadAnotherLayoutOnce) {
         writer.Text("12");
     });
     const PackedGame packed(writer.Finish());
-    Options_Reset();
     ASSERT_TRUE(Option_Load(packed.Chunk("OPTN"), packed.File()));
     EXPECT_TRUE(GameOptions_FreezeWhenInactive && GameOptions_AltEnterSwitches);
     EXPECT_FALSE(GameOptions_ShowCursor || GameOptions_AbortOnError);
@@ -125,9 +117,8 @@ TEST_F(GameOptions, TheCommandLineWins) {
     EXPECT_EQ(CommandLine.gameFile, "with blank.win");
     EXPECT_EQ(CommandLine.nextGame, ""); // its word is missing
     EXPECT_EQ(SleepMargin, 5);
-    EXPECT_TRUE(Runner_InAWindow && CommandLine.sleepMarginGiven);
+    EXPECT_TRUE(Runner_InAWindow && CommandLine.sleepMargin);
     EXPECT_FALSE(CommandLine.audioOff || Code_ExecutionOff); // the two words of -profiledump
-    Options_Reset();
     EXPECT_FALSE(ErrorDialogsEnabled);
     Runner_ParseCommandLine({"zorvane"});
     EXPECT_FALSE(Runner_InAWindow);

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <iterator>
 #include <map>
 #include <set>
 
@@ -16,45 +18,32 @@ namespace {
 // Both entries do the same; a lookup finds the first.
 const std::set<std::string> REGISTERED_TWICE = {"psn_account_id_for_pad"};
 
-std::map<std::string, int> OrderedNames(std::vector<std::string>& duplicates) {
-    std::map<std::string, int> names;
+std::set<std::string> OrderedNames(std::vector<std::string>& duplicates) {
+    std::set<std::string> names;
     for (const FunctionFamily& family : Function_Order())
         for (const FunctionName& function : family.names)
-            if (!names.emplace(function.name, function.argumentCount).second)
-                duplicates.push_back(function.name);
+            if (!names.insert(function.name).second) duplicates.push_back(function.name);
+    return names;
+}
+
+std::set<std::string> OfferedNames() {
+    std::set<std::string> names;
+    for (BuiltinTable table : Function_Tables())
+        for (const BuiltinRow& row : table)
+            EXPECT_TRUE(row.routine && names.insert(row.name).second) << row.name;
     return names;
 }
 
 } // namespace
 
-TEST(FunctionOrder, EveryTableRowHasItsPlace) {
-    std::vector<std::string> duplicates, missing, otherCount, offeredTwice;
-    const std::map<std::string, int> order = OrderedNames(duplicates);
-    std::set<std::string> offered;
-    for (BuiltinTable table : Function_Tables()) {
-        for (const BuiltinRow& row : table) {
-            auto place = order.find(row.name);
-            if (place == order.end())
-                missing.push_back(row.name);
-            else if (place->second != row.argumentCount)
-                otherCount.push_back(row.name);
-            if (!offered.insert(row.name).second) offeredTwice.push_back(row.name);
-        }
-    }
+TEST(FunctionOrder, EveryFunctionHasItsPlaceAndEveryPlaceItsFunction) {
+    std::vector<std::string> duplicates, missing, without;
+    const std::set<std::string> ordered = OrderedNames(duplicates), offered = OfferedNames();
+    std::ranges::set_difference(offered, ordered, std::back_inserter(missing));
+    for (const std::string& name : ordered)
+        if (!offered.contains(name) && !OtherPlatform_FindRoutine(name)) without.push_back(name);
     EXPECT_THAT(duplicates, testing::UnorderedElementsAreArray(REGISTERED_TWICE));
     EXPECT_THAT(missing, IsEmpty()) << "names of folder tables that function_order.cpp lacks";
-    EXPECT_THAT(otherCount, IsEmpty()) << "names whose argument count differs from function_order.cpp";
-    EXPECT_THAT(offeredTwice, IsEmpty()) << "names that two folder tables offer";
-}
-
-TEST(FunctionOrder, EveryNameHasARoutine) {
-    std::set<std::string> offered;
-    for (BuiltinTable table : Function_Tables())
-        for (const BuiltinRow& row : table)
-            if (row.routine) offered.insert(row.name);
-    std::vector<std::string> duplicates, without;
-    for (const auto& [name, argumentCount] : OrderedNames(duplicates))
-        if (!offered.contains(name) && !OtherPlatform_FindRoutine(name)) without.push_back(name);
     EXPECT_THAT(without, IsEmpty()) << "names of function_order.cpp that no folder table offers";
 }
 
@@ -77,13 +66,20 @@ TEST(VariableOrder, EveryNameHasOneRowThatReadsItAndWritesItUnlessItIsReadOnly) 
         EXPECT_TRUE(ordered.contains(name)) << name << " has no place in variable_order.cpp";
 }
 
-TEST(FunctionOrder, FamiliesAreComplete) {
+// No row would miss a name that is lost from their list.
+TEST(FunctionOrder, FunctionsOfOtherPlatformsAreComplete) {
+    const std::set<std::string> offered = OfferedNames();
+    std::map<std::string, int> counts;
     size_t total = 0;
     for (const FunctionFamily& family : Function_Order())
-        total += family.names.size();
-    EXPECT_EQ(total, 2401u);
-    EXPECT_EQ(Function_Order().front().names.front().name, "camera_create");
+        for (const FunctionName& function : family.names)
+            if (!offered.contains(function.name)) {
+                counts[function.name] = function.argumentCount;
+                ++total;
+            }
+    EXPECT_EQ(total, 463u);
+    EXPECT_EQ(counts["xboxone_get_user"], 1);
+    EXPECT_EQ(counts["switch_controller_acceleration"], -1);
     // The one name with a blank in it, which the list's form must survive.
-    std::vector<std::string> duplicates;
-    EXPECT_EQ(OrderedNames(duplicates).count("switch_controller_get_default joycon_assignment"), 1u);
+    EXPECT_TRUE(counts.contains("switch_controller_get_default joycon_assignment"));
 }

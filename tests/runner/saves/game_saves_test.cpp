@@ -4,11 +4,11 @@
 #include <sstream>
 
 #include "data/buffers/buffer_table.h"
+#include "object/room_change_request.h"
 #include "object/variables/game_state.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
-#include "room/room_changes.h"
 #include "runner/games_of_both_kinds.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/game_saves.h"
@@ -73,8 +73,9 @@ void Visit(PlayedGame& played, int room, int frames) {
 void PlayTheBeginning(PlayedGame& played) {
     played.Frames(100);
     Call("instance_deactivate_object", {Call("instance_find", {WALKER, 1})});
+    Call("instance_deactivate_object", {Call("instance_find", {MOVER, 0})});
     Visit(played, OTHER_ROOM, 90);
-    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 0})});
+    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 1})});
     Game.score = 70;
     played.Frames(1);
 }
@@ -269,7 +270,7 @@ TEST(SavedGame, ThatWasEndingGoesOnAndALayerDoesWithoutAShaderThatIsGone) {
     EXPECT_EQ(Layer_FindByName(Room_Current(), "Map")->shader, -1);
 }
 
-TEST(SavedGame, ThatWasBetweenTwoRoomsKeepsNothingThatTheCollectorFrees) {
+TEST(SavedGame, ThatWasBetweenTwoRoomsGoesOnBetweenThem) {
     constexpr size_t ROOM_INDEX = 8;
     PlayedGame played(EventfulGame(true));
     Bytes bytes = Save();

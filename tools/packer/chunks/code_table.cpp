@@ -120,25 +120,37 @@ void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
 
 // A name that nobody knows would fail only when the game comes to it. Listings that come from no file are
 // those of programs, which may bring functions along.
-void CodeTable::CheckNames(const AssembledCode& code, SourceText place) const {
-    if (place.file.empty()) return;
-    for (const NamedOperand& use : code.functions) {
-        if (IsBuiltInFunction(use.name) || scripts.contains(use.name) || entryNumbers.contains(use.name) ||
-            extensionFunctions.contains(use.name))
-            continue;
-        std::istringstream lines(code.source);
-        std::string text;
-        do
-            ++place.line;
-        while (std::getline(lines, text) && !HasWord(text, use.name));
-        throw PackError(place.Place() + "There is no function " + use.name);
+void CodeTable::CheckFunctions(size_t stream) const {
+    if (places[stream].file.empty()) return;
+    for (const NamedOperand& use : streams[stream].functions)
+        if (!IsBuiltInFunction(use.name) && !scripts.contains(use.name) && !entryNumbers.contains(use.name) &&
+            !extensionFunctions.contains(use.name))
+            throw PackError(LineOf(use.name, stream) + "There is no function " + use.name);
+}
+
+int CodeTable::NumberOf(const NamedOperand& resource, size_t stream) const {
+    try {
+        return resources.FindAny(resource.name);
+    } catch (const PackError& fault) {
+        throw PackError(LineOf(resource.name, stream) + fault.what());
     }
+}
+
+// The first one that has the name, for messages.
+std::string CodeTable::LineOf(const std::string& name, size_t stream) const {
+    SourceText place = places[stream];
+    std::istringstream lines(streams[stream].source);
+    std::string text;
+    do
+        ++place.line;
+    while (std::getline(lines, text) && !HasWord(text, name));
+    return place.Place();
 }
 
 void CodeTable::JoinStreams() {
     for (size_t stream = 0; stream < streams.size(); ++stream) {
         const AssembledCode& code = streams[stream];
-        CheckNames(code, places[stream]);
+        CheckFunctions(stream);
         const auto start = static_cast<uint32_t>(joined.size());
         starts.push_back(start);
         joined.insert(joined.end(), code.bytes.begin(), code.bytes.end());
@@ -149,7 +161,7 @@ void CodeTable::JoinStreams() {
         for (const NamedOperand& use : code.texts)
             SetWord(joined, start + use.offset, writer.TextNumber(use.name));
         for (const NamedOperand& use : code.resources)
-            SetWord(joined, start + use.offset, resources.FindAny(use.name));
+            SetWord(joined, start + use.offset, NumberOf(use, stream));
     }
 }
 

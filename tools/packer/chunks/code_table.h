@@ -42,7 +42,9 @@ class CodeTable {
     void Add(AssembledCode code);
     std::string StoredFunctionName(const std::string& name) const;
     void JoinStreams();
-    void CheckNames(const AssembledCode& code, SourceText place) const;
+    void CheckFunctions(size_t stream) const;
+    int NumberOf(const NamedOperand& resource, size_t stream) const;
+    std::string LineOf(const std::string& name, size_t stream) const;
     void LinkUses(Uses& uses, uint32_t operandBits);
     void WriteCode();
     void WriteVariables();

@@ -55,11 +55,19 @@ int ResourceNumbers::Find(ResourceKind kind, const Name& name) const {
 }
 
 int ResourceNumbers::FindAny(const Name& name) const {
-    for (size_t kind = 0; kind < std::size(numbers); ++kind)
-        if (const auto found = numbers[kind].find(name.text); found != numbers[kind].end())
-            return kind == static_cast<size_t>(ResourceKind::script) ? SCRIPT_IDS + found->second
-                                                                     : found->second;
-    throw PackError(name.Place() + "There is nothing named '" + name.text + "'");
+    int number = 0;
+    const char* foundKind = nullptr;
+    for (size_t kind = 0; kind < std::size(numbers); ++kind) {
+        const auto found = numbers[kind].find(name.text);
+        if (found == numbers[kind].end()) continue;
+        if (foundKind)
+            throw PackError(name.Place() + "'" + name.text + "' can mean the " + foundKind + " or the " +
+                            KIND_NAMES[kind] + " of this name: rename one of them");
+        foundKind = KIND_NAMES[kind];
+        number = found->second + (kind == static_cast<size_t>(ResourceKind::script) ? SCRIPT_IDS : 0);
+    }
+    if (!foundKind) throw PackError(name.Place() + "There is nothing named '" + name.text + "'");
+    return number;
 }
 
 uint32_t ResourceNumbers::FindAssetKey(const Name& name, bool layers) const {

@@ -32,7 +32,7 @@ class ResourceNumbers {
     // Answers -1 for an empty name; a name that is a number stands for itself. The first of several resources
     // with one name counts.
     int Find(ResourceKind kind, const Name& name) const;
-    int FindAny(const Name& name) const;                        // of whatever kind, for code
+    int FindAny(const Name& name) const; // of whatever kind, for code; only one may have the name
     uint32_t FindAssetKey(const Name& name, bool layers) const; // the same, with its type in the top byte
 
   private:

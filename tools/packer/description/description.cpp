@@ -6,9 +6,11 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <sstream>
 
 #include "packer/data_writer.h"
 #include "packer/description/description_line.h"
+#include "packer/description/finished_description.h"
 #include "packer/description/sequence_description.h"
 
 namespace packer {
@@ -56,9 +58,10 @@ class DescriptionReader {
 
     template<class Resource> Resource& Add(std::vector<Resource>& resources, const Name& name);
     Room& CurrentRoom(const Name& section);
-    std::string File(Line& line) { return (folder / line.Word()).string(); }
-    Picture ReadPictureOf(Line& line);
-    std::string ReadTextOf(Line& line);
+    std::string File(const std::string& name);
+    Picture ReadPictureOf(Line& line, const std::string& name);
+    Picture ReadPictureOf(Line& line) { return ReadPictureOf(line, line.Word()); }
+    std::string ReadTextOf(Line& line, const std::string& name);
     VectorShape ReadShape(Line& line);
     void BeginTag(Tag& tag);
 
@@ -66,6 +69,7 @@ class DescriptionReader {
     std::filesystem::path folder;
     GameBuilder game;
     std::string section;
+    std::vector<Name> centredSprites;
     Keys keys;
     std::optional<Line> line;
 };
@@ -107,6 +111,26 @@ auto Speed(float& speed, bool& perGameFrame) {
     };
 }
 
+// A circle is its centre and its radius, the others are their corners. Without any of them circles and boxes
+// take the size of their sprite.
+void ReadShapeOf(ObjectPhysics& physics, Line& line) {
+    physics.shape =
+        line.OneOf<int>({{"circle", PHYSICS_CIRCLE}, {"box", PHYSICS_BOX}, {"polygon", PHYSICS_POLYGON}});
+    physics.points.clear();
+    while (!line.AtEnd()) {
+        auto& [x, y] = physics.points.emplace_back();
+        x = line.Float();
+        const bool isRadius = physics.shape == PHYSICS_CIRCLE && physics.points.size() == 2;
+        if (!isRadius || !line.AtEnd()) y = line.Float();
+    }
+    const size_t count = physics.points.size();
+    if (physics.shape == PHYSICS_CIRCLE && count != 0 && count != 2)
+        line.Fail("A circle has a centre and a radius: x y radius");
+    if (physics.shape == PHYSICS_BOX && count != 0 && count != 4) line.Fail("A box has 4 corners, clockwise");
+    if (physics.shape == PHYSICS_POLYGON && (count < 3 || count > 8))
+        line.Fail("A polygon has 3 to 8 corners, clockwise");
+}
+
 Instance ReadInstance(Line& line) {
     Instance instance{.object = line.Named()};
     instance.x = line.Int();
@@ -136,6 +160,16 @@ FreeTile ReadTile(Line& line) {
         *value = line.Int();
     if (!line.AtEnd()) tile.depth = line.Int();
     return tile;
+}
+
+// Six digits are #rrggbb, as everywhere; eight stay as the file has them: #AABBGGRR.
+std::string ReadEffectColour(Line& line) {
+    const std::string text = Line(line).Word();
+    const uint32_t colour = line.Colour();
+    if (text.size() > 7) return text;
+    std::ostringstream converted;
+    converted << '#' << std::hex << colour;
+    return converted.str();
 }
 
 // "12" or, turned, "12mfr": mirrored, flipped and rotated.
@@ -244,16 +278,20 @@ void DescriptionReader::BeginLanguage(const Name& name) {
     };
 }
 
-Picture DescriptionReader::ReadPictureOf(Line& line) {
+std::string DescriptionReader::File(const std::string& name) {
+    return game.sources.emplace_back((folder / name).string());
+}
+
+Picture DescriptionReader::ReadPictureOf(Line& line, const std::string& name) {
     try {
-        return ReadPicture(File(line));
+        return ReadPicture(File(name));
     } catch (const PackError& fault) {
         line.Fail(fault.what());
     }
 }
 
-std::string DescriptionReader::ReadTextOf(Line& line) {
-    const std::string file = File(line);
+std::string DescriptionReader::ReadTextOf(Line& line, const std::string& name) {
+    const std::string file = File(name);
     std::ifstream stream(file, std::ios::binary);
     if (!stream) line.Fail("Cannot read " + file);
     return {std::istreambuf_iterator<char>(stream), {}};
@@ -303,11 +341,10 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
          }},
         {"origin",
          [&](Line& line) {
-             if (!line.Take("centre")) return Pair(sprite.originX, sprite.originY)(line);
-             if (sprite.frames.empty())
-                 line.Fail("The centre is known once there is a picture: put 'picture' above 'origin'");
-             sprite.originX = sprite.frames[0].width / 2;
-             sprite.originY = sprite.frames[0].height / 2;
+             if (line.Take("centre"))
+                 centredSprites.push_back(line.Placed(sprite.name.text));
+             else
+                 Pair(sprite.originX, sprite.originY)(line);
          }},
         {"collision",
          [&](Line& line) {
@@ -336,8 +373,8 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
         {"skeleton", // the two texts, then the pages
          [&, this](Line& line) {
              Skeleton& skeleton = sprite.skeleton.emplace();
-             skeleton.json = ReadTextOf(line);
-             skeleton.atlas = ReadTextOf(line);
+             skeleton.json = ReadTextOf(line, line.Word());
+             skeleton.atlas = ReadTextOf(line, line.Word());
              while (!line.AtEnd())
                  skeleton.pages.push_back(ReadPictureOf(line));
          }},
@@ -361,7 +398,7 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
 }
 
 void DescriptionReader::BeginBackground(Background& background, bool isTileset) {
-    keys = {{"picture", [&, this](Line& line) { background.picture = ReadPictureOf(line); }}};
+    keys = {{"picture", [&, this](Line& line) { background.picture = ReadPictureOf(line, line.Only()); }}};
     if (!isTileset) return;
     TileGrid& tiles = background.tiles.emplace();
     keys.insert({
@@ -380,7 +417,7 @@ void DescriptionReader::BeginBackground(Background& background, bool isTileset) 
 
 void DescriptionReader::BeginFont(Font& font) {
     keys = {
-        {"file", [&, this](Line& line) { font.file = File(line); }},
+        {"file", [&, this](Line& line) { font.file = File(line.Only()); }},
         {"face", Text(font.faceName)},
         {"size", Value(font.size)},
         {"bold", Value(font.bold)},
@@ -396,12 +433,9 @@ void DescriptionReader::BeginSound(Sound& sound) {
     keys = {
         {"file",
          [&](Line& line) {
-             const std::string file = File(line);
-             std::ifstream stream(file, std::ios::binary);
-             if (!stream) line.Fail("Cannot read " + file);
-             sound.data.assign(std::istreambuf_iterator<char>(stream), {});
-             if (sound.kind == SoundKind::uncompressed && file.ends_with(".ogg"))
-                 sound.kind = SoundKind::compressed;
+             const std::string file = ReadTextOf(line, line.Only());
+             sound.data.assign(file.begin(), file.end());
+             if (sound.kind == SoundKind::uncompressed && IsOgg(sound)) sound.kind = SoundKind::compressed;
          }},
         {"kind",
          [&](Line& line) {
@@ -430,7 +464,7 @@ void DescriptionReader::BeginExtension(Extension& extension) {
         return line.OneOf<ExtensionType>({{"number", ExtensionType::number}, {"text", ExtensionType::text}});
     };
     keys = {
-        {"file", [&extension](Line& line) { extension.files.push_back({line.Rest()}); }},
+        {"file", [&extension](Line& line) { extension.files.push_back({line.Only()}); }},
         {"at-start", [=](Line& line) { file(line).initialiser = line.Word(); }},
         {"at-end", [=](Line& line) { file(line).finaliser = line.Word(); }},
         {"function", // its name, its symbol, and the types of its result and its arguments
@@ -482,14 +516,7 @@ void DescriptionReader::BeginObject(Object& object) {
              const SourceText event = line.Placed(line.Rest());
              object.events.push_back({event, line.TakeListing()});
          }},
-        {"physics", // the shape, then points for a polygon
-         [=](Line& line) {
-             physics().shape = line.OneOf<int>({{"circle", 0}, {"box", 1}, {"polygon", 2}});
-             while (!line.AtEnd()) {
-                 auto& [x, y] = physics().points.emplace_back();
-                 Pair(x, y)(line);
-             }
-         }},
+        {"physics", [=](Line& line) { ReadShapeOf(physics(), line); }},
         {"density", [=](Line& line) { physics().density = line.Float(); }},
         {"restitution", [=](Line& line) { physics().restitution = line.Float(); }},
         {"friction", [=](Line& line) { physics().friction = line.Float(); }},
@@ -640,7 +667,8 @@ void DescriptionReader::BeginLayer(Layer& layer) {
                                                                {"colour", EffectValue::colour},
                                                                {"text", EffectValue::text}});
              const std::string name = line.Word();
-             layer.effect->properties.push_back({type, name, line.Rest()});
+             layer.effect->properties.push_back(
+                 {type, name, type == EffectValue::colour ? ReadEffectColour(line) : line.Rest()});
          }},
     };
 }
@@ -719,10 +747,12 @@ void DescriptionReader::ReadLine(const std::string& text, int number) {
 GameBuilder DescriptionReader::Read() {
     std::ifstream stream(path);
     if (!stream) throw PackError("Cannot read " + path);
+    game.sources.push_back(path);
     int number = 0;
     for (std::string text; std::getline(stream, text);)
         ReadLine(text, ++number);
     FinishLine();
+    FinishDescription(game, centredSprites);
     return std::move(game);
 }
 

@@ -51,6 +51,11 @@ std::string DescriptionLine::Rest() {
     return rest;
 }
 
+std::string DescriptionLine::Only() {
+    const size_t first = values.find_first_not_of(' ', position);
+    return first != std::string::npos && values[first] == '"' ? Word() : Rest();
+}
+
 int DescriptionLine::Int() {
     const std::string word = Word();
     int number = 0;

@@ -18,6 +18,7 @@ class DescriptionLine {
     bool AtEnd(); // no value is left
     std::string Word();
     std::string Rest(); // everything that is left, blanks included
+    std::string Only(); // the same, with or without quotes
     SourceText Placed(std::string text) const { return SourceText(std::move(text), file, line); }
     Name Named() { return Placed(Word()); }
     int Int();

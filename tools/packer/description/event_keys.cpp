@@ -35,15 +35,46 @@ constexpr NamedNumber TYPES[] = {
 struct NamedEvent {
     std::string_view name;
     int type, number;
+    int count = 0; // of those that have numbers behind the name, from 0
 };
 
 constexpr NamedEvent EVENTS[] = {
-    {"BeginStep", TYPE_STEP, 1},   {"EndStep", TYPE_STEP, 2},    {"OutsideRoom", TYPE_OTHER, 0},
-    {"Boundary", TYPE_OTHER, 1},   {"GameStart", TYPE_OTHER, 2}, {"GameEnd", TYPE_OTHER, 3},
-    {"RoomStart", TYPE_OTHER, 4},  {"RoomEnd", TYPE_OTHER, 5},   {"AnimationEnd", TYPE_OTHER, 7},
-    {"PathEnd", TYPE_OTHER, 8},    {"DrawGui", TYPE_DRAW, 64},   {"WindowResize", TYPE_DRAW, 65},
-    {"DrawBegin", TYPE_DRAW, 72},  {"DrawEnd", TYPE_DRAW, 73},   {"DrawGuiBegin", TYPE_DRAW, 74},
-    {"DrawGuiEnd", TYPE_DRAW, 75}, {"PreDraw", TYPE_DRAW, 76},   {"PostDraw", TYPE_DRAW, 77},
+    {"BeginStep", TYPE_STEP, 1},
+    {"EndStep", TYPE_STEP, 2},
+    {"OutsideRoom", TYPE_OTHER, 0},
+    {"Boundary", TYPE_OTHER, 1},
+    {"GameStart", TYPE_OTHER, 2},
+    {"GameEnd", TYPE_OTHER, 3},
+    {"RoomStart", TYPE_OTHER, 4},
+    {"RoomEnd", TYPE_OTHER, 5},
+    {"AnimationEnd", TYPE_OTHER, 7},
+    {"PathEnd", TYPE_OTHER, 8},
+    {"DrawGui", TYPE_DRAW, 64},
+    {"WindowResize", TYPE_DRAW, 65},
+    {"DrawBegin", TYPE_DRAW, 72},
+    {"DrawEnd", TYPE_DRAW, 73},
+    {"DrawGuiBegin", TYPE_DRAW, 74},
+    {"DrawGuiEnd", TYPE_DRAW, 75},
+    {"PreDraw", TYPE_DRAW, 76},
+    {"PostDraw", TYPE_DRAW, 77},
+    {"NoMoreLives", TYPE_OTHER, 6},
+    {"NoMoreHealth", TYPE_OTHER, 9},
+    {"CloseButton", TYPE_OTHER, 30},
+    {"User", TYPE_OTHER, 10, 16},
+    {"OutsideView", TYPE_OTHER, 40, 8},
+    {"BoundaryView", TYPE_OTHER, 50, 8},
+    {"AnimationUpdate", TYPE_OTHER, 58},
+    {"AnimationEvent", TYPE_OTHER, 59},
+    {"BroadcastMessage", TYPE_OTHER, 76},
+    {"AsyncImageLoaded", TYPE_OTHER, 60},
+    {"AsyncSoundLoaded", TYPE_OTHER, 61},
+    {"AsyncHttp", TYPE_OTHER, 62},
+    {"AsyncDialog", TYPE_OTHER, 63},
+    {"AsyncNetworking", TYPE_OTHER, 68},
+    {"AsyncSaveLoad", TYPE_OTHER, 72},
+    {"AsyncAudioRecording", TYPE_OTHER, 73},
+    {"AsyncAudioPlayback", TYPE_OTHER, 74},
+    {"AsyncSystem", TYPE_OTHER, 75},
 };
 
 constexpr NamedNumber KEYS[] = {
@@ -100,9 +131,11 @@ EventKey ParseEvent(const SourceText& text) {
 
     EventKey key;
     if (const NamedEvent* known = Find<NamedEvent>(EVENTS, word)) {
-        if (!rest.empty()) return refuse();
+        int place = 0;
+        if (known->count ? !ReadNumber(rest, place) || place < 0 || place >= known->count : !rest.empty())
+            return refuse();
         key.type = known->type;
-        key.number = known->number;
+        key.number = known->number + place;
     } else if (const NamedNumber* type = Find<NamedNumber>(TYPES, word)) {
         key.type = type->number;
         const bool isKey =

@@ -1,9 +1,10 @@
-#include "builtins/random.h"
+#include "value/random.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 
+#include "core/start_value.h"
 #include "value/conversions.h"
 
 namespace {
@@ -23,6 +24,7 @@ constexpr Words WordsOfSeed(uint32_t seed) {
 constinit Words State = WordsOfSeed(0);
 uint32_t Index = 0;
 uint32_t Seed = 0;
+const StartValue GeneratorAtStart(State, Index, Seed);
 
 // The high part comes second. 63 bits, so that the number fits a signed one.
 uint64_t DrawLong() {

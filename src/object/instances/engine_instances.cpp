@@ -1,0 +1,20 @@
+#include "object/instances/engine_instances.h"
+
+#include <utility>
+
+#include "object/objects.h"
+#include "value/collector/collector.h"
+
+CInstance* EngineInstance_Create() {
+    auto* instance = new CInstance(0, 0, 0, InternalObjectIndex, false);
+    GCObjectContainer_Add(instance);
+    return instance;
+}
+
+// Game code may have taken a reference, so it is for the collector to free the instance, when there is one.
+void EngineInstance_End(CInstance*& holder) {
+    CInstance* instance = std::exchange(holder, nullptr);
+    if (!instance) return;
+    GCObjectContainer_Remove(instance);
+    if (!GC_On) delete instance;
+}

@@ -1,0 +1,56 @@
+#include "packer/game_files.h"
+
+#include <fstream>
+
+#include "packer/data_writer.h"
+
+namespace packer {
+
+namespace {
+
+struct Output {
+    std::filesystem::path path;
+    std::vector<uint8_t> bytes;
+};
+
+bool Holds(const std::filesystem::path& path, const std::vector<uint8_t>& bytes) {
+    std::ifstream stream(path, std::ios::binary);
+    return std::vector<uint8_t>(std::istreambuf_iterator<char>(stream), {}) == bytes;
+}
+
+// A streamed sound may go by the name of another one's file.
+void CheckPlace(const Output& output, const std::vector<std::string>& sources) {
+    std::error_code unreadable;
+    for (const std::string& source : sources)
+        if (std::filesystem::equivalent(output.path, source, unreadable) && !Holds(source, output.bytes))
+            throw PackError("Packing would replace " + output.path.string() +
+                            ", of which the game is made: pack it into another folder");
+}
+
+// Written beside its place first: whoever starts the game meanwhile finds the old file or the new one, whole.
+void WriteFile(const std::filesystem::path& path, const std::vector<uint8_t>& bytes) {
+    const std::filesystem::path unfinished = path.string() + ".part";
+    std::ofstream stream(unfinished, std::ios::binary);
+    stream.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    stream.close();
+    if (!stream) throw PackError("Cannot write " + unfinished.string());
+    std::filesystem::rename(unfinished, path);
+}
+
+} // namespace
+
+void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile) {
+    std::vector<Output> outputs;
+    for (SideFile& file : game.PackSideFiles())
+        outputs.push_back({dataFile.parent_path() / file.name, std::move(file.bytes)});
+    if (game.debugInformation)
+        outputs.push_back(
+            {std::filesystem::path(dataFile).replace_extension(".wzdebug"), game.PackDebugInformation()});
+    outputs.push_back({dataFile, game.Pack()});
+    for (const Output& output : outputs)
+        CheckPlace(output, game.sources);
+    for (const Output& output : outputs)
+        WriteFile(output.path, output.bytes);
+}
+
+} // namespace packer

@@ -1,0 +1,14 @@
+// Writes a game to where it is played: the data file, and what lies beside it.
+#pragma once
+
+#include <filesystem>
+
+#include "packer/game_builder.h"
+
+namespace packer {
+
+// Writes all of them or, with a PackError, none: when something is wrong with the game, and when one would
+// take the place of a file that the game is made from.
+void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile);
+
+} // namespace packer
