@@ -103,7 +103,7 @@ TEST_F(DisplayTest, ThePictureFitsAWindowThatDoesNotGetItsSize) {
     RunFrames(10);
     EXPECT_EQ(TargetSize(), (HostSize{400, 240}));
     EXPECT_EQ(GameDisplay.windowSize, TargetSize());
-    Window_ResetSettings();
+    GameWindowLimits = {};
 }
 
 TEST_F(DisplayTest, APlaceIsThatOfThePictureAlsoBeforeThereIsAFrame) {
