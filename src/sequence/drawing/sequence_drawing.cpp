@@ -276,7 +276,7 @@ class SequencePainter {
 
 } // namespace
 
-void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement& element) {
+void Layer_DrawSequenceElement(const LayerSequenceElement& element) {
     CSequenceInstance* instance = SequenceInstance_OfElement(&element);
     CSequence* sequence = instance ? Sequence_Get(instance->sequence) : nullptr;
     if (!sequence) return;
