@@ -157,6 +157,7 @@ TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
         Check({{"variable_instance_get", {hero, "rung"}, "2"},
                {"variable_instance_get", {hero, "friendly"}, known},
                {"tilemap_get", {map, 1, 0}, "3"}});
+        EXPECT_EQ(Room_Current()->room_caption, "");
     }
 }
 
