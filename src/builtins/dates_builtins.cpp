@@ -73,13 +73,21 @@ bool IsValid(int year, int month, int day, int hour, int minute, int second) {
            hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
 }
 
-// In UTC whatever the game has chosen: a day more is 24 hours more, also when the clocks change.
-template<int std::tm::*Field, int64_t Units = 1> double Advance(double date, int count) {
-    Parts parts = BreakDown(ToSeconds(date), false);
+template<int std::tm::*Field, int64_t Units = 1> double Advance(double date, int count, bool local) {
+    Parts parts = BreakDown(ToSeconds(date), local);
     if (!parts) return -1;
     int& field = (*parts).*Field;
     field = Narrowed(field + count * Units);
-    return BuildUp(*parts, false, -1);
+    parts->tm_isdst = -1;
+    return BuildUp(*parts, local, -1);
+}
+// The same day of another month or year, where the game's dates are.
+template<int std::tm::*Field> double AdvanceCalendar(double date, int count) {
+    return Advance<Field>(date, count, Date_UseLocalTime);
+}
+// A day more is 24 hours more, also when the clocks change.
+template<int std::tm::*Field, int64_t Units = 1> double AdvanceTime(double date, int count) {
+    return Advance<Field, Units>(date, count, false);
 }
 
 // --- what a date tells -------------------------------------------------------------------------------------
@@ -154,13 +162,13 @@ constexpr BuiltinRow TABLE[] = {
     {"date_set_timezone", PlainRoutine<SetTimezone>, 1},
     {"date_get_timezone", PlainRoutine<GetTimezone>, 0},
 
-    {"date_inc_year", PlainRoutine<Advance<&std::tm::tm_year>>, 2},
-    {"date_inc_month", PlainRoutine<Advance<&std::tm::tm_mon>>, 2},
-    {"date_inc_week", PlainRoutine<Advance<&std::tm::tm_mday, 7>>, 2},
-    {"date_inc_day", PlainRoutine<Advance<&std::tm::tm_mday>>, 2},
-    {"date_inc_hour", PlainRoutine<Advance<&std::tm::tm_hour>>, 2},
-    {"date_inc_minute", PlainRoutine<Advance<&std::tm::tm_min>>, 2},
-    {"date_inc_second", PlainRoutine<Advance<&std::tm::tm_sec>>, 2},
+    {"date_inc_year", PlainRoutine<AdvanceCalendar<&std::tm::tm_year>>, 2},
+    {"date_inc_month", PlainRoutine<AdvanceCalendar<&std::tm::tm_mon>>, 2},
+    {"date_inc_week", PlainRoutine<AdvanceTime<&std::tm::tm_mday, 7>>, 2},
+    {"date_inc_day", PlainRoutine<AdvanceTime<&std::tm::tm_mday>>, 2},
+    {"date_inc_hour", PlainRoutine<AdvanceTime<&std::tm::tm_hour>>, 2},
+    {"date_inc_minute", PlainRoutine<AdvanceTime<&std::tm::tm_min>>, 2},
+    {"date_inc_second", PlainRoutine<AdvanceTime<&std::tm::tm_sec>>, 2},
 
     {"date_get_year", PlainRoutine<PartOf<Year>>, 1},
     {"date_get_month", PlainRoutine<PartOf<Month>>, 1},

@@ -74,9 +74,37 @@ void StepForward(CInstance& instance) {
     instance.SetPosition(instance.x + instance.hspeed, instance.y + instance.vspeed);
 }
 
-// Both tests go by the boxes as the pass found them. An instance that hits two walls at once is put back by
-// the first one and still meets the second; and a step that is tried again lasts only where the masks say so,
-// or where the events have asked for the boxes.
+// Fits the box to where the instance is, for a while.
+class PresentBox {
+  public:
+    explicit PresentBox(CInstance& instance)
+        : instance(instance), found(Instance_GetBox(instance)), isOld(instance.Has(INSTANCE_BBOX_DIRTY)) {
+        if (isOld) Compute_BoundingBox(&instance, false);
+    }
+    ~PresentBox() {
+        if (!isOld) return;
+        instance.bbox_left = found.left;
+        instance.bbox_top = found.top;
+        instance.bbox_right = found.right;
+        instance.bbox_bottom = found.bottom;
+        instance.Set(INSTANCE_BBOX_DIRTY);
+    }
+    PresentBox(const PresentBox&) = delete;
+    PresentBox& operator=(const PresentBox&) = delete;
+
+  private:
+    CInstance& instance;
+    const SpriteBox found;
+    const bool isOld;
+};
+
+bool StillTouch(CInstance& first, CInstance& second) {
+    const PresentBox firstBox(first), secondBox(second);
+    return Collision_Instance(&first, &second, false);
+}
+
+// Whether a pair meets goes by the boxes as the pass found them: an instance that hits two walls at once is
+// put back by the first one and still meets the second.
 void DispatchPair(CInstance& first, CInstance& second) {
     if (!Collision_Instance(&first, &second, false)) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
@@ -93,7 +121,7 @@ void DispatchPair(CInstance& first, CInstance& second) {
     second.AdvancePath();
     StepForward(first);
     StepForward(second);
-    if (!Collision_Instance(&first, &second, false)) return;
+    if (!StillTouch(first, second)) return;
     StepBack(first);
     StepBack(second);
 }

@@ -10,6 +10,7 @@
 #include "core/directions.h"
 #include "data/structures/ds_lists.h"
 #include "object/instances/instance_services.h"
+#include "object/instances/newcomers.h"
 #include "object/objects.h"
 #include "script/errors.h"
 #include "value/conversions.h"
@@ -49,8 +50,18 @@ CInstance* Select(const Instances& instances, Test test, FoundInstances* found) 
 // Testing a skeleton runs its events, which may change instances or delete their objects.
 template<class Test> CInstance* SelectFromFamily(const CObject& object, Test test, FoundInstances* found) {
     Results results(found);
+    GatheredInstances newcomers;
+    Instance_VisitNewcomers(object.index, [&](CInstance* instance) {
+        newcomers.push_back(instance);
+        return true;
+    });
+    const auto isEnough = [&](CInstance* instance) {
+        return instance->IsAlive() && test(instance) && !results.Add(instance);
+    };
     for (FamilyWalk walk(object); CInstance* instance = walk.Next();)
-        if (instance->IsAlive() && test(instance) && !results.Add(instance)) break;
+        if (isEnough(instance)) return results.First();
+    for (CInstance* instance : newcomers)
+        if (isEnough(instance)) break;
     return results.First();
 }
 
@@ -113,8 +124,12 @@ Method PrepareQuery(int32_t target) {
         CollisionTree_TrackAll();
     } else {
         CObject* object = Object_Get(target);
-        if (!object || object->instancesWithDescendants.IsEmpty()) return Method::nothingToFind;
-        if (object->instancesWithDescendants.Count() < g_CollisionTree.RootLevel()) return Method::oneByOne;
+        if (!object) return Method::nothingToFind;
+        // Newcomers are in the tree, but not yet in the family's list.
+        const bool isListed = ActivationChangeList.IsEmpty() && ChangedObjectList.IsEmpty();
+        if (isListed && object->instancesWithDescendants.IsEmpty()) return Method::nothingToFind;
+        if (isListed && object->instancesWithDescendants.Count() < g_CollisionTree.RootLevel())
+            return Method::oneByOne;
         CollisionTree_Track(*object);
     }
     CollisionTree_Flush();

@@ -1,6 +1,7 @@
 #include "motion/planning_grids.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <memory>
 
@@ -61,15 +62,17 @@ void CGrid::SetRectangle(int32_t x1, int32_t y1, int32_t x2, int32_t y2, GridCel
 
 // --- instances ---------------------------------------------------------------------------------------------
 
+// Unless boxes are inclusive, their right and lower edges lie behind the last pixel.
 CGrid::Block CGrid::CellsUnder(const CInstance& instance) const {
-    const auto column = [this](float x) {
-        return (x - static_cast<float>(left)) / static_cast<float>(cellWidth);
+    const auto first = [](double edge, int32_t size) { return std::floor(edge / size); };
+    const auto last = [&](double from, double edge, int32_t size) {
+        if (InclusiveBBoxCollision) return first(edge, size);
+        return std::max(std::ceil(edge / size) - 1, first(from, size)); // also of one without a size
     };
-    const auto row = [this](float y) {
-        return (y - static_cast<float>(top)) / static_cast<float>(cellHeight);
-    };
-    return CellsBetween(column(instance.bbox_left), row(instance.bbox_top), column(instance.bbox_right),
-                        row(instance.bbox_bottom));
+    const double x1 = instance.bbox_left - double(left), x2 = instance.bbox_right - double(left);
+    const double y1 = instance.bbox_top - double(top), y2 = instance.bbox_bottom - double(top);
+    return CellsBetween(first(x1, cellWidth), first(y1, cellHeight), last(x1, x2, cellWidth),
+                        last(y1, y2, cellHeight));
 }
 
 bool CGrid::IsHit(GridCell cell, CInstance& instance) const {

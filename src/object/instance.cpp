@@ -416,6 +416,7 @@ void CInstance::SetDepth(float value) {
 void CInstance::SetDirection(float value) {
     direction = std::fmod(value, 360.0f);
     if (direction < 0) direction += 360;
+    if (direction >= 360) direction = 0; // it was too small to matter
     UpdateHVSpeed();
 }
 

@@ -70,6 +70,7 @@ struct InstanceMotionState : EngineObject {
     float timelinePositionPrevious = 0;
     float timeline_position = 0;
     float timeline_speed = 1;
+    bool timelinePositionWritten = false; // since its step began
 };
 
 // One of the lists in which an instance stands for its object or an ancestor of it.
@@ -209,7 +210,10 @@ class CInstance : public WZObjectBase {
     void SetPathOriginY(float value) { MotionState().pathOriginY = value; }
     void SetTimelineIndex(int32_t value) { MotionState().timeline_index = value; }
     void SetTimelinePositionPrevious(float value) { MotionState().timelinePositionPrevious = value; }
-    void SetTimelinePosition(float value) { MotionState().timeline_position = value; }
+    void SetTimelinePosition(float value) {
+        MotionState().timeline_position = value;
+        MotionState().timelinePositionWritten = true;
+    }
     void SetTimelineSpeed(float value) { MotionState().timeline_speed = value; }
 
     // --- getters that do more than read ---

@@ -14,7 +14,7 @@ const ObjectEvent* CObject::GetOwnEvent(int type, int subtype) const {
 
 void CObject::DefineEvent(int type, int subtype, std::unique_ptr<ObjectEvent> event) {
     events.Insert(ObjectEvent_Key(type, subtype), event.get());
-    ownEvents.push_back(std::move(event));
+    ownEvents.emplace_back(ObjectEvent_Key(type, subtype), std::move(event));
 }
 
 // --- parents -----------------------------------------------------------------------------------------------
@@ -35,29 +35,11 @@ void CObject::InheritEventsFrom(const CObject& ancestor) {
         if (!events.Find(entry.key)) events.Insert(entry.key, entry.value);
 }
 
-void CObject::InheritEvents() {
-    for (const CObject* ancestor = parent; ancestor; ancestor = ancestor->parent)
-        InheritEventsFrom(*ancestor);
-}
-
-void CObject::RemoveInheritedEvents() {
-    std::vector<ObjectEventKey> inherited;
-    for (const auto& entry : events)
-        if (entry.value->owner != index) inherited.push_back(entry.key);
-    for (ObjectEventKey key : inherited)
-        events.Remove(key);
-}
-
-void Object_SetParent(CObject* object, CObject* parent) {
-    std::vector<CObject*> family{object};
-    for (auto& entry : ObjectTable)
-        if (entry.value->HasAncestor(object->index)) family.push_back(entry.value);
-    object->SetParent(parent);
-    // All of them forget before any of them asks its ancestors.
-    for (CObject* member : family)
-        member->RemoveInheritedEvents();
-    for (CObject* member : family)
-        member->InheritEvents();
+void CObject::ForgetDerivedEvents() {
+    events.Clear();
+    for (const auto& [key, event] : ownEvents)
+        events.Insert(key, event.get());
+    collisionResolved = false;
 }
 
 // --- collisions --------------------------------------------------------------------------------------------
@@ -153,7 +135,24 @@ std::vector<CObject*> OrderByDescent() {
     return order;
 }
 
+// What they inherit, and what they have against the descendants of others.
+void DeriveEvents(const std::vector<CObject*>& objects) {
+    for (CObject* object : objects)
+        object->ForgetDerivedEvents();
+    for (CObject* object : objects) // whose ancestors have inherited already
+        if (object->parent) object->InheritEventsFrom(*object->parent);
+    for (CObject* object : objects)
+        object->ResolveCollisionEvents();
+}
+
 } // namespace
+
+void Object_SetParent(CObject* object, CObject* parent) {
+    if (object->parent) object->parent->children.Remove(object->index);
+    object->SetParent(parent);
+    if (parent) parent->children.Insert(object->index, object);
+    DeriveEvents(OrderByDescent());
+}
 
 void Object_LinkAll() {
     for (auto& entry : ObjectTable) {
@@ -165,9 +164,6 @@ void Object_LinkAll() {
         if (object->parent) object->parent->children.Insert(object->index, object);
 
     const int64_t start = Timing_Time();
-    for (CObject* object : objects) // whose ancestors have inherited already
-        if (object->parent) object->InheritEventsFrom(*object->parent);
-    for (CObject* object : objects)
-        object->ResolveCollisionEvents();
+    DeriveEvents(objects);
     StartupConsole.Output("Collision Event time(microsecs)=%ld\n", static_cast<long>(Timing_Time() - start));
 }

@@ -107,9 +107,8 @@ class CObject {
 
     bool HasAncestor(int32_t ancestor) const; // no object is its own ancestor
     void SetParent(CObject* newParent);       // null for none; leaves the events as they are
-    void InheritEvents();
     void InheritEventsFrom(const CObject& ancestor);
-    void RemoveInheritedEvents();
+    void ForgetDerivedEvents(); // all but its own
     // Collision events also answer to the descendants of the object that they name.
     void ResolveCollisionEvents();
     void MarkCollisionTracked();     // with all its descendants
@@ -119,7 +118,7 @@ class CObject {
     const int32_t index;
     int32_t parentIndex = -1;
     CObject* parent = nullptr;
-    CRobinHoodMap<int32_t, CObject*> children{4}; // as the game was loaded
+    CRobinHoodMap<int32_t, CObject*> children{4};
 
     int32_t spriteIndex = -1;
     int32_t maskIndex = -1;
@@ -145,7 +144,7 @@ class CObject {
   private:
     void SpreadCollisionEvent(const ObjectEvent* event, const CObject& target);
 
-    std::vector<std::unique_ptr<ObjectEvent>> ownEvents;
+    std::vector<std::pair<ObjectEventKey, std::unique_ptr<ObjectEvent>>> ownEvents;
     bool collisionResolved = false;
 };
 

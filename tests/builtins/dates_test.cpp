@@ -112,6 +112,8 @@ TEST_F(Dates, TheGameChoosesTheTimeZone) {
         {"date_get_day", {now}, "15"},
         {"date_is_today", {now}, "1"},
         {"date_is_today", {Call("date_inc_hour", {now, -4})}, "0"},
+        {"date_get_month", {Call("date_inc_month", {Date(2023, 7, 1), 1})}, "8"},
+        {"date_get_day", {Call("date_inc_year", {Date(2024, 3, 1), 1})}, "1"},
     });
     EXPECT_EQ(Date_CurrentTime().tm_hour, 3);
     EXPECT_EQ(Show(Date(2023, 11, 15, 3, 13, 20)), Show(now));

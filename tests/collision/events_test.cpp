@@ -125,7 +125,7 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
     EXPECT_EQ(Pass(), "0 0 ") << "both walls, and each time from where it came";
     EXPECT_EQ(self->x, 0);
 
-    // The step is tried again in the new direction, and undone if they still seem to touch.
+    // The step is tried again in the new direction, whoever has looked at the box meanwhile.
     room.active.Last()->Destroy();
     for (bool looksAtBox : {false, true}) {
         bounce = [=](CInstance* ball) {
@@ -135,7 +135,8 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
         self->SetHSpeed(4);
         Move({self});
         EXPECT_EQ(Pass(), "0 ");
-        EXPECT_EQ(self->x, looksAtBox ? -4 : 0);
+        EXPECT_EQ(self->x, -4);
+        self->SetPosition(0, 0);
     }
 }
 

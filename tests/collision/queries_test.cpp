@@ -130,6 +130,22 @@ TEST_F(Queries, NameTheirTargets) {
     }
 }
 
+TEST_F(Queries, FindWhoeverHasJustWoken) {
+    const int wall = NewObject(box), brick = NewObject(box, wall);
+    CInstance* self = Place(NewObject(box), 0, 0);
+    CInstance* sleeper = Place(brick, 100, 0);
+    sleeper->Deactivate();
+    EndStage();
+    sleeper->Activate();
+    const double target = wall;
+    EXPECT_EQ(Ask("place_meeting", self, {100, 0, target}), 1);
+    EXPECT_EQ(Ask("place_empty", self, {100, 0, target}), 0);
+    EXPECT_EQ(Ask("collision_point", self, {105, 5, target, 0, 1}), sleeper->id);
+    EXPECT_EQ(Ask("collision_circle", self, {105, 5, 4, target, 0, 1}), sleeper->id);
+    EXPECT_EQ(Ask("collision_rectangle", self, {90, -5, 120, 5, target, 0, 1}), sleeper->id);
+    EXPECT_EQ(Ask("collision_line", self, {0, 5, 200, 5, target, 0, 1}), sleeper->id);
+}
+
 TEST_F(Queries, ListTheNearestFirst) {
     const int object = NewObject(box), list = DsList_Create();
     std::vector<double> ids;

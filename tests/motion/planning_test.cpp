@@ -98,7 +98,7 @@ TEST_F(Grids, AreCopiedIntoDataGridsOfTheirSize) {
 
 TEST_F(Grids, InstancesBlockTheCellsUnderThem) {
     const int grid = Draw({"....", "....", "...."});
-    Put(wall, 15, 5); // to (30, 20), which belongs to the next cells
+    Put(wall, 15, 5); // to (30, 20), where the next cells begin
     Put(square, 1e12f, 5);
     Put(square, NAN, 5);
     Do("mp_grid_add_instances", {double(grid), double(square), 0});
@@ -107,7 +107,7 @@ TEST_F(Grids, InstancesBlockTheCellsUnderThem) {
     for (double precise : {0, 1}) {
         Do("mp_grid_clear_all", {double(grid)});
         Do("mp_grid_add_instances", {double(grid), double(wall), precise});
-        EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".###", ".###", ".###"})) << precise;
+        EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".##.", ".##.", "...."})) << precise;
     }
 }
 

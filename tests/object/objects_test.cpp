@@ -154,6 +154,17 @@ TEST_F(Objects, ChangeParentsWhileTheGameRuns) {
     EXPECT_EQ(Instance_Count(nullptr, nullptr, parent), 0);
 }
 
+TEST_F(Objects, MeetWhatBecomesAChildWhileTheGameRuns) {
+    const int pad = NewObject(), late = NewObject(), ball = NewObject(), fast = NewObject(ball);
+    Log(ball, EVENT_COLLISION, pad);
+    EXPECT_FALSE(Object_Get(fast)->HasEvent(EVENT_COLLISION, late));
+    Object_SetParent(Object_Get(late), Object_Get(pad));
+    EXPECT_TRUE(Object_Get(fast)->HasEvent(EVENT_COLLISION, late));
+    Object_SetParent(Object_Get(late), nullptr);
+    EXPECT_FALSE(Object_Get(fast)->HasEvent(EVENT_COLLISION, late));
+    EXPECT_TRUE(Object_Get(fast)->HasEvent(EVENT_COLLISION, pad));
+}
+
 TEST_F(Objects, LeaveNothingBehindWhenTheyAreDeleted) {
     const int grandparent = NewObject(), parent = NewObject(grandparent), child = NewObject(parent);
     Log(grandparent, EVENT_STEP, STEP_NORMAL);

@@ -1,6 +1,7 @@
 #include "core/time/game_speed.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "core/start_value.h"
 #include "core/time/timing.h"
@@ -16,13 +17,11 @@ double GameSpeed_GetFPS() {
 }
 
 void GameSpeed_SetFPS(double framesPerSecond) {
-    GameSpeed.rate = framesPerSecond;
+    GameSpeed.rate = std::isnan(framesPerSecond) ? 0 : framesPerSecond;
     GameSpeed_Reset();
 }
 
-void GameSpeed_Reset() {
-    GameSpeed = {.lastStamp = GameSpeed.rate > 0 ? Timing_Time() : 0, .rate = GameSpeed.rate};
-}
+void GameSpeed_Reset() { GameSpeed = {.lastStamp = Timing_Time(), .rate = GameSpeed.rate}; }
 
 void GameSpeed_Advance() {
     constexpr double LONGEST_STEP = 1e10; // microseconds; the clock has room for years of such frames

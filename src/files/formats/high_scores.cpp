@@ -84,8 +84,10 @@ void Highscore_Save() {
     if (Changed) Changed = !WriteScores(LoadSave_WriteFile);
 }
 
-// What was saved stays saved until another score is added.
-void Highscore_Clear() { Scores = {}; }
+void Highscore_Clear() {
+    Scores = {};
+    Changed = true;
+}
 
 void Highscore_Add(std::string_view name, int32_t value) {
     const auto place = std::find_if(Scores.begin(), Scores.end(),

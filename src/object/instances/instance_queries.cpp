@@ -1,7 +1,9 @@
 // Counting and finding instances.
+#include <array>
 #include <limits>
 
 #include "object/instances/instance_services.h"
+#include "object/instances/newcomers.h"
 #include "object/objects.h"
 
 namespace {
@@ -30,6 +32,10 @@ CInstance* FindByDistance(float x, float y, int32_t target, float distance, IsBe
         look(CurrentInstances->active);
     else if (const CObject* object = target < FIRST_INSTANCE_ID ? Object_Get(target) : nullptr)
         look(object->instancesWithDescendants);
+    Instance_VisitNewcomers(target, [&](CInstance* instance) {
+        look(std::array{instance});
+        return true;
+    });
     return best;
 }
 
@@ -94,24 +100,36 @@ int32_t Instance_Count(WZObjectBase* self, WZObjectBase* other, int32_t target) 
     if (target == TARGET_SELF) return IsAlive(self);
     if (target == TARGET_OTHER) return IsAlive(other);
     if (!CurrentInstances) return 0;
-    if (target == TARGET_ALL) return LivingNumbers.Count(PrepareNumbers().First());
     if (target >= FIRST_INSTANCE_ID) return IsAlive(CInstance_FindById(target));
-    CObject* object = Object_Get(target);
-    if (!object) return 0;
 
-    int32_t count = object->instancesWithDescendants.CountLiving();
-    for (const CInstance* instance : ChangedObjectList)
-        if (instance->IsAlive())
-            count += (instance->object_index == target) - object->instancesWithDescendants.Holds(*instance);
-    for (const CInstance* instance : ActivationChangeList)
-        count += instance->IsAlive() && instance->object_index == target &&
-                 instance->Has(INSTANCE_IN_DEACTIVATED_LIST) && !instance->Has(INSTANCE_OBJECT_CHANGED);
+    int32_t count = 0;
+    if (target == TARGET_ALL) {
+        count = LivingNumbers.Count(PrepareNumbers().First());
+    } else if (CObject* object = Object_Get(target)) {
+        count = object->instancesWithDescendants.CountLiving();
+        for (const CInstance* instance : ChangedObjectList) // some have left the family
+            count -= instance->IsAlive() && object->instancesWithDescendants.Holds(*instance) &&
+                     !Instance_IsOfTarget(*instance, target);
+    }
+    Instance_VisitNewcomers(target, [&](const CInstance* instance) {
+        count += instance->IsAlive();
+        return true;
+    });
     return count;
 }
 
 CInstance* Instance_FindLiving(WZObjectBase* self, WZObjectBase* other, int32_t target, int32_t number) {
     if (number < 0) return nullptr;
-    if (target == TARGET_ALL && CurrentInstances) return LivingNumbers.Find(PrepareNumbers().First(), number);
+    if (target == TARGET_ALL && CurrentInstances) {
+        CInstance* const first = PrepareNumbers().First();
+        CInstance* found = LivingNumbers.Find(first, number);
+        number -= found ? 0 : LivingNumbers.Count(first);
+        Instance_VisitNewcomers(target, [&](CInstance* instance) {
+            if (!found && instance->IsAlive() && number-- == 0) found = instance;
+            return !found;
+        });
+        return found;
+    }
     CInstanceIterator walk(target, self, other);
     if (CObject* object = target >= 0 && target < FIRST_INSTANCE_ID ? Object_Get(target) : nullptr) {
         InstanceFamily& family = object->instancesWithDescendants;

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "builtins/upcalls.h"
+#include "object/instances/newcomers.h"
 #include "object/objects.h"
 #include "script/upcalls.h"
 #include "script/variables.h"
@@ -38,7 +39,7 @@ CInstanceIterator::CInstanceIterator(int32_t target, WZObjectBase* self, WZObjec
 WZObjectBase* CInstanceIterator::Current() {
     if (stage == SINGLE) return single;
     while (!FindInStage()) {
-        if (stage == ALL || stage == DEACTIVATED) return nullptr;
+        if (stage == (target == TARGET_ALL ? ACTIVATED : DEACTIVATED)) return nullptr;
         EnterNextStage();
     }
     return stage == LISTED ? node->item : instance;
@@ -54,14 +55,15 @@ bool CInstanceIterator::FindInStage() {
 // Each instance is met once, though it may be in several lists.
 bool CInstanceIterator::BelongsToStage(const CInstance& candidate) const {
     if (stage == ALL) return true;
-    const bool isOwn = candidate.object_index == target;
-    const bool isChanged = isOwn && ChangedObjectList.Contains(&candidate);
+    if (target == TARGET_ALL) return candidate.Has(INSTANCE_IN_DEACTIVATED_LIST);
+    const bool belongs = Instance_IsOfTarget(candidate, target);
+    const bool isChanged = belongs && ChangedObjectList.Contains(&candidate);
     if (stage == CHANGED) return isChanged && !object->instancesWithDescendants.Holds(candidate);
     // Awake again, but not back in the object's lists.
-    const bool isWaking = isOwn && !isChanged && candidate.Has(INSTANCE_IN_DEACTIVATED_LIST) &&
+    const bool isWaking = belongs && !isChanged && candidate.Has(INSTANCE_IN_DEACTIVATED_LIST) &&
                           ActivationChangeList.Contains(&candidate);
     if (stage == ACTIVATED) return isWaking;
-    return !isChanged && !isWaking && Instance_IsOfTarget(candidate, target);
+    return belongs && !isChanged && !isWaking;
 }
 
 CInstance* CInstanceIterator::Following() const {
@@ -76,7 +78,7 @@ CInstance* CInstanceIterator::Following() const {
 }
 
 void CInstanceIterator::EnterNextStage() {
-    stage = static_cast<Stage>(stage + 1);
+    stage = stage == ALL ? ACTIVATED : static_cast<Stage>(stage + 1);
     if (stage == CHANGED) instance = ChangedObjectList.First();
     if (stage == ACTIVATED) instance = ActivationChangeList.First();
     if (stage == DEACTIVATED)
@@ -96,30 +98,25 @@ void CInstanceIterator::Next() {
 
 namespace {
 
-// Calls `visit` for the instances that "all", an object or an id names, pending ones included, each once, in
-// any state. Stops when it answers false.
-template<class Belongs, class Visit> void VisitTarget(int target, Belongs belongs, Visit visit) {
+// Calls `visit` for the instances that "all", an object or an id names, newcomers included, each once, in any
+// state. Stops when it answers false.
+template<class Visit> void VisitTarget(int target, Visit visit) {
     if (target >= FIRST_INSTANCE_ID) {
         if (CInstance* instance = CInstance_FindById(target)) visit(instance);
         return;
     }
-    if (target == TARGET_ALL) {
-        if (!CurrentInstances) return;
-        for (CInstance* instance : CurrentInstances->active)
-            if (!visit(instance)) return;
-        return;
-    }
-    const CObject* object = Object_Get(target);
-    if (!object) return;
-    for (CInstance* instance : object->instancesWithDescendants)
-        if (!visit(instance)) return;
-    const auto isNews = [&](CInstance* instance) {
-        return belongs(*instance) && !object->instancesWithDescendants.Holds(*instance);
+    const auto visitAll = [&](const auto& list) {
+        for (CInstance* instance : list)
+            if (!visit(instance)) return false;
+        return true;
     };
-    for (CInstance* instance : ChangedObjectList)
-        if (isNews(instance) && !visit(instance)) return;
-    for (CInstance* instance : ActivationChangeList)
-        if (isNews(instance) && !ChangedObjectList.Contains(instance) && !visit(instance)) return;
+    if (target == TARGET_ALL) {
+        if (!CurrentInstances || !visitAll(CurrentInstances->active)) return;
+    } else {
+        const CObject* object = Object_Get(target);
+        if (!object || !visitAll(object->instancesWithDescendants)) return;
+    }
+    Instance_VisitNewcomers(target, visit);
 }
 
 // By id a deactivated instance can be reached.
@@ -129,8 +126,12 @@ bool IsReachable(const CInstance& instance, int target) {
 
 } // namespace
 
+// Of an object's instances the first living one: whoever died or fell asleep in this stage is still listed in
+// front of it.
 WZObjectBase* Instance_FirstOfTarget(WZObjectBase* self, WZObjectBase* other, int target) {
-    return CInstanceIterator(target, self, other).Current();
+    const bool namesMany = target == TARGET_ALL || (target >= 0 && target < FIRST_INSTANCE_ID);
+    WZObjectBase* living = namesMany ? Instance_FirstLive(target) : nullptr;
+    return living ? living : CInstanceIterator(target, self, other).Current();
 }
 
 void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int target,
@@ -143,49 +144,40 @@ void Instance_CollectOfTarget(WZObjectBase* self, WZObjectBase* other, int targe
 
 WZObjectBase* Instance_FirstLive(int target) {
     WZObjectBase* first = nullptr;
-    VisitTarget(
-        target, [=](const CInstance& instance) { return Instance_IsOfTarget(instance, target); },
-        [&](CInstance* instance) {
-            if (IsReachable(*instance, target)) first = instance;
-            return !first;
-        });
+    VisitTarget(target, [&](CInstance* instance) {
+        if (IsReachable(*instance, target)) first = instance;
+        return !first;
+    });
     return first;
 }
 
 [[gnu::flatten]] WZObjectBase* Instance_OnlyLive(int target) {
     WZObjectBase* only = nullptr;
-    VisitTarget(
-        target, [=](const CInstance& instance) { return Instance_IsOfTarget(instance, target); },
-        [&](CInstance* instance) {
-            if (!IsReachable(*instance, target)) return true;
-            only = only ? nullptr : instance;
-            return only != nullptr;
-        });
+    VisitTarget(target, [&](CInstance* instance) {
+        if (!IsReachable(*instance, target)) return true;
+        only = only ? nullptr : instance;
+        return only != nullptr;
+    });
     return only;
 }
 
 bool Instance_CollectLive(int target, std::vector<WZObjectBase*>& out) {
     bool found = target == TARGET_ALL && !CurrentInstances; // without a room there is nobody to miss
-    VisitTarget(
-        target, [=](const CInstance& instance) { return Instance_IsOfTarget(instance, target); },
-        [&](CInstance* instance) {
-            if (IsReachable(*instance, target)) out.push_back(instance);
-            // Of an object's instances, one that waits for its new lists counts whatever has become of it.
-            const bool waits =
-                ChangedObjectList.Contains(instance) || ActivationChangeList.Contains(instance);
-            found |= waits && target >= 0 && target < FIRST_INSTANCE_ID;
-            return true;
-        });
+    VisitTarget(target, [&](CInstance* instance) {
+        if (IsReachable(*instance, target)) out.push_back(instance);
+        // Of an object's instances, one that waits for its new lists counts whatever has become of it.
+        const bool waits = ChangedObjectList.Contains(instance) || ActivationChangeList.Contains(instance);
+        found |= waits && target >= 0 && target < FIRST_INSTANCE_ID;
+        return true;
+    });
     return found || !out.empty();
 }
 
 void Instance_CollectForWith(int target, std::vector<WZObjectBase*>& out) {
-    VisitTarget(
-        target, [=](const CInstance& instance) { return instance.object_index == target; },
-        [&](CInstance* instance) {
-            if (instance->IsAlive()) out.push_back(instance);
-            return true;
-        });
+    VisitTarget(target, [&](CInstance* instance) {
+        if (instance->IsAlive()) out.push_back(instance);
+        return true;
+    });
 }
 
 const char* Instance_ObjectName(WZObjectBase* instance) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "core/consoles.h"
@@ -27,9 +28,27 @@ void CTimeSource::TickChildren() {
     pendingTime = 0;
 }
 
-void CTimeSource::SetStateRecursive(TimeSourceState state) {
-    for (auto& [childId, child] : children)
-        child->ChangeState(state);
+void CTimeSource::SetStateRecursive(const StateChange& change) {
+    const bool starts = change.state == TIME_SOURCE_ACTIVE;
+    for (auto& [childId, child] : children) {
+        const bool isHeld =
+            child->heldBy && (child->heldBy == change.source || child->heldBy == change.heldBefore);
+        const bool joins = starts ? change.startsNew && child->state == TIME_SOURCE_INITIAL
+                                  : child->state == TIME_SOURCE_ACTIVE;
+        if (isHeld || joins) {
+            child->state = change.state;
+            child->heldBy = starts ? nullptr : change.source;
+        }
+        StateChange below = change;
+        below.startsNew &= child->state == TIME_SOURCE_ACTIVE;
+        child->SetStateRecursive(below);
+    }
+}
+
+void CStatefulTimeSource::ChangeState(TimeSourceState newState) {
+    const bool startsNew = state != TIME_SOURCE_PAUSED && id != STEP_TIME_SOURCE;
+    state = newState;
+    SetStateRecursive({newState, this, std::exchange(heldBy, nullptr), startsNew});
 }
 
 // A callback may destroy any source but its own and those above it, so the place at hand stays valid.

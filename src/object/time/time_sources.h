@@ -31,24 +31,31 @@ class CTimeSource : public EngineObject {
     void TickChildren(); // hands the pending time on
     void FireExpired();  // calls the game's functions, which may do anything to the tree
 
-    void SetStateRecursive(TimeSourceState state); // of everything below
+    // Hands a new state of this source on to everything below that goes along with it.
+    struct StateChange {
+        TimeSourceState state;
+        const CTimeSource* source;
+        const CTimeSource* heldBefore; // the source's own holder until now
+        bool startsNew;                // also those that have never run
+    };
+    void SetStateRecursive(const StateChange& change);
 
     const int id;
     int64_t pendingTime = 0;                                          // microseconds
     std::map<int, std::unique_ptr<CConfigurableTimeSource>> children; // by id, which is their order of birth
 };
 
+// A source that comes to rest takes along what is active below it, and only that goes on with it. What rests
+// on its own account, as the game has paused it or it has finished, is not set off from above.
 class CStatefulTimeSource : public CTimeSource {
   public:
     using CTimeSource::CTimeSource;
     virtual void Start() { ChangeState(TIME_SOURCE_ACTIVE); }
     void Pause() { ChangeState(TIME_SOURCE_PAUSED); }
-    void ChangeState(TimeSourceState newState) {
-        state = newState;
-        SetStateRecursive(newState);
-    }
+    void ChangeState(TimeSourceState newState);
 
     TimeSourceState state = TIME_SOURCE_INITIAL;
+    const CTimeSource* heldBy = nullptr; // the one above that it rests with
 };
 
 struct TimeSourceSettings {

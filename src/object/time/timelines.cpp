@@ -138,11 +138,10 @@ int TimeLine_Add() {
     return index;
 }
 
-// The table keeps its length, so that the next new timeline gets a number that was never in use.
+// Leaves its place empty: the others keep their numbers, and the next new one gets one that was never in use.
 bool TimeLine_Delete(int index) {
     if (!TimeLine_Exists(index)) return false;
-    Timelines.erase(Timelines.begin() + index);
-    Timelines.push_back(nullptr);
+    Timelines[index].reset();
     return true;
 }
 
@@ -160,6 +159,7 @@ class TimelineStep {
     void Run() {
         const CTimeLine* timeline = Timeline();
         if (!timeline) return;
+        instance->motionState->timelinePositionWritten = false;
         if (speed > 0) {
             RunForward(timeline->FindFrom(position), timeline->FindFrom(end));
         } else if (speed < 0) {
@@ -178,19 +178,25 @@ class TimelineStep {
         return timeline && timeline->GetCount() > 0 ? timeline : nullptr;
     }
 
+    // An instance that has only fallen asleep goes on, or its moments would be lost.
+    bool IsOver() const { return instance->Has(INSTANCE_DEAD); }
     void RunForward(int from, int to) const {
-        for (int moment = from; moment < to; ++moment)
+        for (int moment = from; moment < to && !IsOver(); ++moment)
             PerformTimelineMoment(instance, instance, index, moment);
     }
     void RunBackward(int from, int to) const {
-        for (int moment = from; moment > to; --moment)
+        for (int moment = from; moment > to && !IsOver(); --moment)
             PerformTimelineMoment(instance, instance, index, moment);
     }
 
     void Advance() const {
         InstanceMotionState& state = *instance->motionState;
-        if (state.timeline_position == position) state.timeline_position = end;
-        state.timelinePositionPrevious = position;
+        // A moment that writes its own step goes on all the same, or it would repeat for ever; unless the
+        // step is one of another timeline.
+        const bool isChosen = state.timeline_position != position ||
+                              (state.timelinePositionWritten && state.timeline_index != index);
+        if (!isChosen) state.timeline_position = end;
+        state.timelinePositionPrevious = end;
         const CTimeLine* timeline = Timeline();
         if (!timeline || !instance->Has(INSTANCE_TIMELINE_LOOP)) return;
         const auto last = static_cast<float>(timeline->GetMomentTime(timeline->GetCount() - 1));

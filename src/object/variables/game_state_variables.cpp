@@ -3,6 +3,7 @@
 #include "object/builtin_tables.h"
 #include "object/variables/game_state.h"
 
+#include <algorithm>
 #include <ctime>
 #include <limits>
 #include <utility>
@@ -41,6 +42,10 @@ template<auto GameState::*Field> bool GetState(Self, int, RValue& result) {
 }
 template<int32_t GameState::*Field> bool SetNumber(Self, int, const RValue& value) {
     Game.*Field = VariableValue_Round(value);
+    return true;
+}
+bool SetScore(Self, int, const RValue& value) {
+    Game.score = Real_RoundToInt32(std::clamp<double>(RValue_GetReal(value), INT32_MIN, INT32_MAX));
     return true;
 }
 template<bool GameState::*Field> bool SetFlag(Self, int, const RValue& value) {
@@ -197,7 +202,7 @@ int MouseX() { return Window_ViewsMouseGetX(0); }
 int MouseY() { return Window_ViewsMouseGetY(0); }
 
 constexpr BuiltinVariableRow ROWS[] = {
-    {"score", GetState<&GameState::score>, SetNumber<&GameState::score>},
+    {"score", GetState<&GameState::score>, SetScore},
     {"lives", GetState<&GameState::lives>, SetLives},
     {"health", GetState<&GameState::health>, SetHealth},
     {"show_score", GetState<&GameState::showScore>, SetShowScore},

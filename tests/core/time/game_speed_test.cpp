@@ -1,5 +1,6 @@
 #include "core/time/game_speed.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "core/time/timing.h"
@@ -20,9 +21,8 @@ TEST(GameSpeed, MovesEvenlyAtARateAndWithTheClockWithoutOne) {
     EXPECT_EQ(GameSpeed.totalTime, 3 * 16'666);
     EXPECT_EQ(GameSpeed_GetFPS(), 60);
 
-    GameSpeed_SetFPS(0);
-    GameSpeed_Advance();
-    EXPECT_EQ(GameSpeed.lastDelta, 150'000); // the whole clock
+    GameSpeed_SetFPS(NAN);
+    EXPECT_EQ(GameSpeed.rate, 0);
     clock.Advance(20'000);
     GameSpeed_Advance();
     EXPECT_EQ(GameSpeed_GetFPS(), 50);

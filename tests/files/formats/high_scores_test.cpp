@@ -33,6 +33,8 @@ TEST_F(HighScores, AreSorted) {
     for (int value = 10; value < 20; ++value)
         Highscore_Add("x", value);
     EXPECT_EQ(Highscore_GetValue(10), 10);
+    CallBuiltin(Highscore_Builtins(), "highscore_add", ScopedValue("Zoe"), Real(3e9));
+    EXPECT_EQ(Highscore_GetName(1), "Zoe") << "billions are not cut to a small number";
     for (const int outside : {0, 11, -2147483647 - 1})
         EXPECT_EQ(Highscore_GetName(outside) + std::to_string(Highscore_GetValue(outside)), "0");
 }
@@ -48,12 +50,10 @@ TEST_F(HighScores, AreSavedInTheirFormat) {
               std::string("HISC\xA8\0\0\0\x05\0\0\0Ann E\xF0\xF0\xF0\x04\x03\x02\x01", 24) + nobody);
     EXPECT_EQ(file.size(), 0xA8u);
 
-    Highscore_Load();
-    Highscore_Clear();
-    Highscore_Save(); // a clear alone is not kept
+    Highscore_Reset(); // as the program does at its start
+    Highscore_Save();
     Highscore_Load();
     EXPECT_EQ(Table(), "Ann E 16909060\n" + Nobody(9));
-    Highscore_Add("Bob", 1);
     Highscore_Clear();
     Highscore_Save();
     Highscore_Load();

@@ -324,6 +324,37 @@ TEST_F(Instances, AreFoundByTarget) {
     EXPECT_TRUE(found.empty());
 }
 
+// The lists of their objects learn of it only when the stage ends.
+TEST_F(Instances, BelongToTheirFamilyAsSoonAsTheyWakeOrChange) {
+    const int foe = NewObject(), bat = NewObject(foe), stone = NewObject();
+    const auto countInWith = [](int target) {
+        std::vector<WZObjectBase*> found;
+        Instance_CollectForWith(target, found);
+        return int(found.size());
+    };
+    CInstance* sleeper = Create(bat);
+    sleeper->Deactivate();
+    EndStage();
+    sleeper->Activate();
+    for (int target : {foe, bat, int(TARGET_ALL)}) {
+        EXPECT_EQ(Count(target), 1) << target;
+        EXPECT_EQ(countInWith(target), 1) << target;
+        EXPECT_EQ(Instance_Nearest(0, 0, target), sleeper) << target;
+    }
+    CInstance* changed = Create(stone);
+    EndStage();
+    changed->ChangeObject(bat, false);
+    sleeper->ChangeObject(foe, false);
+    EXPECT_EQ(Count(foe), 2);
+    EXPECT_EQ(countInWith(foe), 2);
+    EXPECT_EQ(Count(bat), 1);
+
+    sleeper->Destroy();
+    EXPECT_EQ(Instance_FirstOfTarget(nullptr, nullptr, foe), changed) << "the dead one stands in front of it";
+    changed->Destroy();
+    EXPECT_EQ(Instance_FirstOfTarget(nullptr, nullptr, foe), sleeper) << "better than none";
+}
+
 TEST_F(Instances, WakeWhereTheyStoodAmongTheirKind) {
     const int parent = NewObject(), child = NewObject(parent);
     for (int object : {parent, child, parent, child, parent})
@@ -394,13 +425,8 @@ TEST_F(Instances, KeepTheirNumbersInOrderWhileTheCrowdChanges) {
 
         int count = 0, place = 0;
         for (const RoomInstanceList* list : {&room.active, &room.deactivated})
-            for (const CInstance* one : *list) {
-                const bool isNew = one->Has(INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST);
-                const bool belongs = target == TARGET_ALL ? list == &room.active
-                                     : isNew              ? one->object_index == target
-                                                          : Instance_IsOfTarget(*one, target);
-                count += one->IsAlive() && belongs;
-            }
+            for (const CInstance* one : *list)
+                count += one->IsAlive() && (target == TARGET_ALL || Instance_IsOfTarget(*one, target));
         ASSERT_EQ(Count(target), count) << turn;
         for (CInstance* one : room.active)
             if (place++ == number) {

@@ -107,7 +107,7 @@ TEST_F(TimeSources, StandInATreeThatStartsAndStopsTogether) {
     const double parent = create(STEP_TIME_SOURCE, 1), first = create(parent, 2), second = create(parent, 3);
     EXPECT_THAT(RealsOf(Call("time_source_get_children", Real(parent))), ElementsAre(first, second));
     EXPECT_EQ(Number("time_source_get_parent", Real(first)), parent);
-    Call("time_source_start", Real(STEP_TIME_SOURCE)); // and everything below it
+    Call("time_source_start", Real(parent)); // and everything below it
     EXPECT_EQ(Step(1), "1 2 3 ");
     Call("time_source_pause", Real(parent));
     EXPECT_EQ(Step(1), "");
@@ -119,6 +119,35 @@ TEST_F(TimeSources, StandInATreeThatStartsAndStopsTogether) {
     Call("time_source_destroy", Real(parent));
     EXPECT_EQ(TimeSource_Count(), 0);
     EXPECT_GT(create(STEP_TIME_SOURCE, 0), second); // ids are never used again
+}
+
+// As when a menu opens and closes over the game.
+TEST_F(TimeSources, GoOnAfterAPauseAsTheyWere) {
+    const auto create = [&](double parent, double name, double repetitions) {
+        return Number("time_source_create", Real(parent), Real(1), Real(TIME_SOURCE_FRAMES), Tick(),
+                      ArrayOf({name}), Real(repetitions));
+    };
+    const double finished = create(STEP_TIME_SOURCE, 1, 1), idle = create(STEP_TIME_SOURCE, 2, -1);
+    const double group = create(STEP_TIME_SOURCE, 3, -1), member = create(group, 4, -1);
+    const double running = create(STEP_TIME_SOURCE, 5, -1), menu = create(STEP_TIME_SOURCE, 6, -1);
+    for (double source : {finished, group, running})
+        Call("time_source_start", Real(source));
+    EXPECT_EQ(Step(1), "1 3 4 5 ");
+    Call("time_source_pause", Real(STEP_TIME_SOURCE));
+    EXPECT_EQ(Step(1), "");
+    Call("time_source_start", Real(menu));
+    Call("time_source_pause", Real(group)); // which rests on, with all that is in it
+    EXPECT_EQ(Step(1), "6 ");
+    Call("time_source_start", Real(STEP_TIME_SOURCE));
+    EXPECT_EQ(Step(1), "5 6 ");
+    EXPECT_EQ(Number("time_source_get_state", Real(idle)), TIME_SOURCE_INITIAL);
+
+    Call("time_source_start", Real(group));
+    EXPECT_EQ(Step(1), "3 4 5 6 ");
+    Call("time_source_stop", Real(member));
+    Call("time_source_stop", Real(group));
+    Call("time_source_start", Real(group));
+    EXPECT_EQ(Step(1), "3 5 6 ") << "the game had stopped the member before";
 }
 
 // Callbacks may do anything to the tree, themselves included.

@@ -78,6 +78,34 @@ TEST_F(Timelines, StandStillAndAreMovedByTheGame) {
     EXPECT_EQ(instance->motionState->timeline_position, 6);
 }
 
+TEST_F(Timelines, DoWhatTheirMomentsDecide) {
+    const int pick = NewTimeline({0, 4}), attack = NewTimeline({0, 1});
+    CInstance* instance = Start(pick, 0, 1);
+    const auto once = [&](auto action) {
+        atMoment = [=, this] {
+            const auto running = std::exchange(atMoment, nullptr);
+            action();
+        };
+    };
+    once([=] { instance->SetTimelineSpeed(0); });
+    EXPECT_EQ(Step(), "0 ");
+    EXPECT_EQ(Step(), "") << "a moment that waits runs once";
+
+    instance->SetTimelineSpeed(1);
+    instance->SetTimelinePosition(0);
+    once([=] {
+        instance->SetTimelineIndex(attack);
+        instance->SetTimelinePosition(0);
+    });
+    EXPECT_EQ(Step(), "0 ");
+    EXPECT_EQ(Step(), "0 ") << "the other timeline begins at its first moment";
+
+    instance->SetTimelineSpeed(3);
+    instance->SetTimelinePosition(0);
+    once([=] { instance->Destroy(); });
+    EXPECT_EQ(Step(), "0 ") << "the dead do nothing more";
+}
+
 TEST_F(Timelines, MayBeDeletedByTheirOwnMoments) {
     const int timeline = NewTimeline({0, 1, 2});
     const int next = NewTimeline({1, 9});
@@ -86,9 +114,9 @@ TEST_F(Timelines, MayBeDeletedByTheirOwnMoments) {
         atMoment = nullptr;
         EXPECT_EQ(Call(Timeline_Builtins(), "timeline_delete", nullptr, {double(timeline)}), 1);
     };
-    EXPECT_EQ(Step(), "0 9 ") << "the later timeline has taken its number";
-    EXPECT_STREQ(TimeLine_GetName(timeline), "__newtimeline1");
-    EXPECT_STREQ(TimeLine_GetName(next), "<undefined>");
+    EXPECT_EQ(Step(), "0 ");
+    EXPECT_STREQ(TimeLine_GetName(timeline), "<undefined>");
+    EXPECT_STREQ(TimeLine_GetName(next), "__newtimeline1") << "it keeps its number";
     EXPECT_EQ(instance->motionState->timeline_position, 3);
     RoomChangeRequest = 0;
     EXPECT_EQ(Step(), "");

@@ -97,6 +97,7 @@ TEST_F(Variables, ReadAsTheyWereWrittenByTheirRules) {
 
         {"score", 2.5, 2},
         {"score", -3.5, -4},
+        {"score", 3e9, 2147483647},
         {"lives", KEEPS, -1},
         {"health", KEEPS, 100},
         {"health", 33.3, 33.3},
