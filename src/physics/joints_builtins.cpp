@@ -17,15 +17,25 @@ struct Ends {
     b2Body *first, *second;
 };
 
+// The dead stay in the lists until the stage ends, when another may have taken their place already.
+CInstance* FirstOfObject(int32_t object) {
+    CInstance* first = nullptr;
+    for (CInstanceIterator walk(object, nullptr, nullptr); walk.Current(); walk.Next()) {
+        CInstance* instance = Object_AsInstance(walk.Current());
+        if (instance->IsAlive()) return instance;
+        if (!first) first = instance;
+    }
+    return first;
+}
+
 CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* other) {
     CInstance* found = nullptr;
     if (target == TARGET_SELF || target == TARGET_OTHER)
         found = Caller_AsInstance(target == TARGET_SELF ? self : other);
     else if (target >= FIRST_INSTANCE_ID)
         found = CInstance_FindById(target);
-    else if (const CObject* object = Object_Get(target);
-             object && object->instancesWithDescendants.Count() > 0)
-        found = *object->instancesWithDescendants.begin();
+    else if (Object_Get(target))
+        found = FirstOfObject(target);
     if (!found) Error_Raise("Unable to find instance: %d", target);
     return found;
 }

@@ -225,13 +225,14 @@ bool ShapeAsCircle(CPhysicsFixture& fixture, const CInstance& instance, float sc
         Error_Raise("Corrupt shape data for %s\n", instance.object->name.c_str());
         return false;
     }
-    if (!(std::abs(instance.image_xscale - instance.image_yscale) < 0.0001f)) {
+    const float size = std::abs(instance.image_xscale);
+    if (!(std::abs(size - std::abs(instance.image_yscale)) < 0.0001f)) {
         Error_Raise("Image scale for physics object using circle collision should not vary across axes: %s\n",
                     instance.object->name.c_str());
         return false;
     }
-    fixture.SetCircleShape(points[1].x * instance.image_xscale * scale);
-    offset = -instance.image_xscale * b2Vec2(points[0].x, points[0].y);
+    fixture.SetCircleShape(points[1].x * size * scale);
+    offset = {-points[0].x * instance.image_xscale, -points[0].y * instance.image_yscale};
     return true;
 }
 

@@ -68,6 +68,7 @@ class CPhysicsObject : public EngineObject {
 
     void DrawDebug() const; // its outlines and joints, in the current colour
 
+    b2Vec2 TurnedOffset() const { return b2Mul(body->GetTransform().q, offset); }
     CPhysicsWorld& world;
     CInstance& instance;
     b2Body* body = nullptr;

@@ -2,7 +2,10 @@
 
 #include "physics/checked_values.h"
 #include "physics/physics_game.h"
+#include "physics/joints.h"
+#include "physics/physics.h"
 #include "script/builtin_functions.h"
+#include "room/live_room.h"
 
 using testing::DoubleNear;
 
@@ -70,6 +73,32 @@ TEST_F(Bodies, CollisionEventsComeOnceAFrameAndKnowTheirContact) {
 }
 
 TEST_F(Bodies, CollisionEventsMayTakeAnyBodyAway) {
+TEST_F(Bodies, SleepersAreTouchedWithoutHearingOfIt) {
+    Start(Describe(Note("box")));
+    const int ground = Make(GROUND, 0, 400)->id, box = Make(BOX, 100, 380)->id;
+    for (const auto& [sleeper, notes] : {std::pair{box, "ground"}, {ground, "box"}}) {
+        Call("instance_deactivate_object", {sleeper});
+        EXPECT_EQ(game->FrameNotes(), notes);
+        Call("instance_activate_all");
+    }
+}
+
+TEST_F(Bodies, ForcesOfAPauseEndWithTheirFrame) {
+    Start();
+    Call("physics_world_gravity", {0, 0});
+    CInstance* body = Make(GHOST, 0, 0);
+    Call("physics_pause_enable", {true});
+    for (int frame = 0; frame < 10; ++frame) {
+        CallAs(body, "physics_apply_force", {0, 0, 24, 0});
+        game->Frames(1);
+    }
+    CallAs(body, "physics_apply_impulse", {0, 0, 0, 4});
+    Call("physics_pause_enable", {false});
+    game->Frames(1);
+    EXPECT_EQ(Get(body, "phy_linear_velocity_x"), 0);
+    EXPECT_NEAR(Get(body, "phy_linear_velocity_y"), 10, 1e-3);
+}
+
     for (const char* deed :
          {"push.e 0\nconv.i.v\ncall.i instance_destroy 1\npopz.v\n",
           "push.e 0\nconv.i.v\npush.e 4\nconv.i.v\ncall.i instance_change 2\npopz.v\n",
@@ -110,6 +139,20 @@ TEST_F(Bodies, VariablesConvertAndRefuse) {
 }
 
 TEST_F(Bodies, FunctionsCheckWhatTheyWorkOn) {
+TEST_F(Bodies, AMirroredBallIsAsRound) {
+    Start();
+    CInstance* ball = Make(BALL, 30, 50);
+    for (const auto& [xScale, yScale, centre] : {std::array{-1, 1, 26}, {1, -1, 34}, {-1, -1, 26}}) {
+        ball->SetImageXScale(float(xScale));
+        ball->SetImageYScale(float(yScale));
+        CInstance_ResetPhysics(*ball, *Room_Current());
+        EXPECT_NEAR(Get(ball, "phy_com_x"), centre, 1e-4);
+        EXPECT_NEAR(Get(ball, "phy_mass"), 0.5 * 3.14159 * 0.64, 1e-4);
+    }
+    ball->SetImageXScale(2);
+    EXPECT_THROW(CInstance_ResetPhysics(*ball, *Room_Current()), WZZVLException);
+}
+
     Start();
     CInstance *bare = Make(BARE, 0, 0), *second = Make(BARE, 100, 0);
     Check({
@@ -202,15 +245,19 @@ TEST_F(Bodies, FollowPathsUnlessTheyAreDynamic) {
     description.paths = {{.name = "rail", .points = {{0, 0}, {30, 0}}, .closed = false}};
     description.objects[GROUND].events.push_back({"Other 8", Note("end")});
     Start(description);
+    description.objects[BALL].physics->density = 0;
     Call("physics_world_gravity", {0, 0});
     CInstance *lift = Make(GROUND, 0, 400), *loose = Make(GHOST, 0, 0), *bare = Make(BARE, 0, 0);
-    for (CInstance* instance : {lift, loose, bare})
+    CInstance* saw = Make(BALL, 0, 0); // whose body's origin is elsewhere
+    Set(saw, "phy_rotation", 90);
+    for (CInstance* instance : {lift, loose, bare, saw})
         CallAs(instance, "path_start", {0, 10, 0, false});
     Set(bare, "vspeed", 5);
     EXPECT_EQ(game->FrameNotes(2), "");
     EXPECT_THAT((std::array<double, 5>{lift->x, Get(lift, "phy_position_x"), loose->x, bare->x, bare->y}),
                 testing::Pointwise(DoubleNear(1e-3), {20, 20, 0, 20, 0}));
     Call("physics_pause_enable", {true});
+    EXPECT_THAT((std::array{saw->x, saw->y}), testing::Pointwise(DoubleNear(1e-3), {20, 0}));
     EXPECT_EQ(game->FrameNotes(3), "end") << "paths go on in a pause";
     EXPECT_NEAR(Get(lift, "phy_position_x"), 30, 1e-3);
 }
@@ -360,6 +407,15 @@ TEST_F(Joints, AreCheckedAndReadBack) {
     });
     const struct {
         int joint, code;
+TEST_F(Joints, AnObjectNamesItsFirstLivingInstance) {
+    CInstance *hook = Make(GROUND, 0, 0), *lamp = Make(GHOST, 0, 50);
+    Call("instance_destroy", {hook->id});
+    Make(GROUND, 0, 0);
+    Call("physics_joint_distance_create", {int(GROUND), int(GHOST), 0, 0, 0, 50, false});
+    game->Frames(30);
+    EXPECT_NEAR(lamp->y, 50, 0.2);
+}
+
         double value;
     } readings[] = {{1, 8, -1.5708}, {1, 18, 4},  {1, 17, 0.5}, {2, 0, 10}, {2, 10, 3},
                     {2, 19, 60},     {2, 20, 90}, {2, 21, 1},   {2, 18, 0}, {3, 14, 7},
