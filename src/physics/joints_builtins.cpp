@@ -40,6 +40,22 @@ CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* othe
     return found;
 }
 
+// From a ceiling thousands may hang, but each by few joints: the shorter list ends the search.
+void DeleteOutdatedJoints(const Ends& ends) {
+    std::vector<int32_t> ids;
+    const auto note = [&](const b2JointEdge& edge, const b2Body* other) {
+        const CPhysicsJoint& joint = CPhysicsJoint::Of(*edge.joint);
+        if (edge.other == other && ends.world.IsOutdated(joint.visit)) ids.push_back(joint.id);
+    };
+    for (const b2JointEdge *first = ends.first->GetJointList(), *second = ends.second->GetJointList();
+         first && second; first = first->next, second = second->next) {
+        note(*first, ends.second);
+        note(*second, ends.first);
+    }
+    for (int32_t id : ids)
+        Joint_Delete(id);
+}
+
 // The first two arguments name the instances; the others are the routine's further parameters.
 template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     result = RValue::Real(-1);
@@ -55,6 +71,7 @@ template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* o
             return;
         }
     Ends ends{*world, first->physicsObject->body, second->physicsObject->body};
+    DeleteOutdatedJoints(ends);
     Builtin_CallOn(result, Routine, args, 2, [&] { return &ends; });
 }
 

@@ -37,8 +37,9 @@ CPhysicsObject::~CPhysicsObject() {
 // --- fixtures ----------------------------------------------------------------------------------------------
 
 int32_t CPhysicsObject::AddFixture(const CPhysicsFixture& material,
-                                   const std::vector<std::unique_ptr<b2Shape>>& shapes, int32_t category) {
-    fixtures.push_back({instance, {}, nextFixtureId++, category, material.density});
+                                   const std::vector<std::unique_ptr<b2Shape>>& shapes, int32_t category,
+                                   int32_t visit) {
+    fixtures.push_back({instance, {}, nextFixtureId++, category, material.density, visit});
     BoundFixture& fixture = fixtures.back();
     b2FixtureDef definition;
     definition.userData.pointer = reinterpret_cast<uintptr_t>(&fixture);
@@ -68,6 +69,14 @@ bool CPhysicsObject::RemoveFixture(int32_t id) {
     fixtures.remove_if([id](const BoundFixture& each) { return each.id == id; });
     UpdateMass();
     return true;
+}
+
+void CPhysicsObject::RemoveOutdatedFixtures() {
+    std::vector<int32_t> ids;
+    for (const BoundFixture& fixture : fixtures)
+        if (world.IsOutdated(fixture.visit)) ids.push_back(fixture.id);
+    for (int32_t id : ids)
+        RemoveFixture(id);
 }
 
 void CPhysicsObject::SetDensity(int32_t id, float density) {

@@ -81,13 +81,18 @@ int32_t CPhysicsWorld::BindFixture(const CPhysicsFixture& fixture, CInstance& in
         instance.physicsObject = new CPhysicsObject(*this, instance, body, movesBody ? offset : b2Vec2_zero);
     else if (!instance.physicsObject->body->GetFixtureList())
         instance.physicsObject->SetType(body.type);
-    const int32_t id = instance.physicsObject->AddFixture(fixture, shapes, category);
+    const int32_t id = instance.physicsObject->AddFixture(fixture, shapes, category,
+                                                          offsetIsBodyOrigin ? EVERY_VISIT : visit);
 
     if (categories.TakeMasksChanged())
         for (b2Body* each = library.GetBodyList(); each; each = each->GetNext())
             for (b2Fixture* part = each->GetFixtureList(); part; part = part->GetNext())
                 part->Refilter();
     return id;
+}
+
+bool CPhysicsWorld::IsOutdated(int32_t itsVisit) const {
+    return itsVisit < visit && Room_Current()->progress.stage == ROOM_START;
 }
 
 // --- the frame ---------------------------------------------------------------------------------------------
@@ -191,6 +196,14 @@ CPhysicsWorld* PhysicsWorld_Create(float pixelsToMetres, int stepsPerSecond, int
 }
 
 void PhysicsWorld_Delete(CPhysicsWorld* world) { delete world; }
+
+void Physics_WakeRoom(CRoom& room) {
+    if (!room.physicsWorld) return;
+    ++room.physicsWorld->visit;
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (CInstance* instance : *list)
+            if (!instance->physicsObject) instance->CreatePhysicsBody(&room);
+}
 
 void Physics_Shutdown() {
     FixtureTable_Clear();
