@@ -120,6 +120,8 @@ TEST_F(GameOptions, TheCommandLineWins) {
     EXPECT_TRUE(Runner_InAWindow && CommandLine.sleepMargin);
     EXPECT_FALSE(CommandLine.audioOff || Code_ExecutionOff); // the two words of -profiledump
     EXPECT_FALSE(ErrorDialogsEnabled);
+    Runner_ParseCommandLine({"zorvane", "-ext"});
+    EXPECT_TRUE(LibraryCallsSkipped);
     Runner_ParseCommandLine({"zorvane"});
-    EXPECT_FALSE(Runner_InAWindow);
+    EXPECT_FALSE(Runner_InAWindow || LibraryCallsSkipped);
 }
