@@ -143,14 +143,17 @@ struct Transfer {
     }
 
     bool MoveAll(const RValue& list) const {
-        if (RValue_GetKind(list) != VALUE_ARRAY)
-            OutputConsole.Output("%s: parameter should be array of sprite indices\n", function);
-        else if (!list.array || !list.array->items)
-            OutputConsole.Output("%s: array parameter invalid\n", function);
-        else
-            return std::all_of(list.array->items, list.array->items + list.array->length,
-                               [this](const RValue& sprite) { return Move(RValue_ToInt32(sprite)); });
-        return false;
+        if (RValue_GetKind(list) != VALUE_ARRAY || !list.array || !list.array->items) {
+            const bool isArray = RValue_GetKind(list) == VALUE_ARRAY;
+            OutputConsole.Output("%s: %s\n", function,
+                                 isArray ? "array parameter invalid"
+                                         : "parameter should be array of sprite indices");
+            return false;
+        }
+        // The array can change meanwhile, as the number of a struct comes from game code.
+        for (int place = 0; place < list.array->length; ++place)
+            if (!Move(RValue_ToInt32(list.array->items[place]))) return false;
+        return true;
     }
 
     bool MoveTexture(int id) const {

@@ -17,6 +17,7 @@
 #include "sprite/sprite_masks.h"
 #include "support/packed_game.h"
 #include "support/played_game.h"
+#include "system/extensions/library_calls.h"
 #include "value/ref_array.h"
 #include "vm/interpreter.h"
 
