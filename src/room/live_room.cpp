@@ -158,21 +158,23 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
 // --- the end of a stage ------------------------------------------------------------------------------------
 
 void CRoom::ApplyActivation() {
+    std::vector<CInstance*> woken;
     for (CInstance* instance : deactivated) {
         if (instance->Has(INSTANCE_DEACTIVATED)) continue;
         deactivated.Remove(instance);
         InsertByDepth(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST, false);
-        if (instance->object) Object_AddInstance(instance->object, instance);
-        Layer_UpdateInstanceActivation(*this, *instance);
+        woken.push_back(instance);
     }
+    Layer_ReturnInstances(*this, woken);
+    Object_ReturnInstances(std::move(woken));
     for (CInstance* instance : active) {
         if (!instance->Has(INSTANCE_DEACTIVATED)) continue;
         active.Remove(instance);
         deactivated.AddLast(instance);
         Object_RemoveInstance(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST);
-        Layer_UpdateInstanceActivation(*this, *instance);
+        Layer_PutToSleep(*this, *instance);
     }
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
 }

@@ -105,15 +105,15 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
 
 namespace {
 
-// The list of an object without a parent holds all instances of its family in the order in which they joined,
-// which is also their order in the lists of the descendants.
-std::unordered_map<const CInstance*, int32_t> NumberTurns() {
-    std::unordered_map<const CInstance*, int32_t> turns;
-    for (auto& entry : ObjectTable)
-        if (!entry.value->parent)
-            for (const CInstance* instance : entry.value->instancesWithDescendants)
-                turns.emplace(instance, static_cast<int32_t>(turns.size()));
-    return turns;
+// Of everybody who belongs to the room.
+SavedOrder OrderOfTurns(const CRoom& room) {
+    std::vector<int64_t> turns;
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (const CInstance* instance : *list)
+            turns.push_back(instance->turn);
+    for (const auto& [id, turn] : room.turnsOfTravellers)
+        turns.push_back(turn);
+    return SavedOrder(std::move(turns));
 }
 
 // The one who was to hear next may be gone or asleep by now.
@@ -153,15 +153,19 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
     }
     for (RoomLayer* layer : room.layers)
         Layer_WriteArrangement(*layer, writer);
-    const auto turns = &room == Room_Current() ? NumberTurns() : decltype(NumberTurns())();
+    const SavedOrder order = OrderOfTurns(room);
     for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
         for (const CInstance* instance : *list) {
-            const auto turn = turns.find(instance);
+            const bool willBeLast = instance->Has(INSTANCE_OBJECT_CHANGED);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   turn != turns.end() ? turn->second : INT32_MAX, DepthChangeList.Contains(instance),
-                   instance->sequencePosition, instance->sequenceDirection);
+                   willBeLast ? INT32_MAX : order.NumberOf(instance->turn),
+                   DepthChangeList.Contains(instance), instance->sequencePosition,
+                   instance->sequenceDirection);
         }
     }
+    writer.Count(room.turnsOfTravellers.size());
+    for (const auto& [id, turn] : room.turnsOfTravellers)
+        writer.Added(SaveLayout::resumed, id, order.NumberOf(turn));
 }
 
 void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
@@ -174,6 +178,11 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
     for (SavedStanding& standing : saved.standings)
         reader(standing.sortedDepth, standing.turn, standing.depthChanged, standing.sequencePosition,
                standing.sequenceDirection);
+    if (!reader.Has(SaveLayout::resumed)) return;
+    for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left) {
+        const int32_t id = reader.ReadInt32();
+        saved.room->turnsOfTravellers[id] = reader.ReadInt32();
+    }
 }
 
 // --- into the running game ---------------------------------------------------------------------------------
@@ -187,6 +196,7 @@ struct RestoredInstance {
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
+    instance->turn = standing.turn;
     instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
     instance->sequenceDirection = standing.sequenceDirection;
     if (instance->Has(INSTANCE_DEACTIVATED)) {

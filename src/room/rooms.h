@@ -8,6 +8,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "core/containers/robin_hood_map.h"
@@ -130,6 +131,7 @@ class CRoom : public EngineObject, public RoomInstances {
     // --- live rooms; live_room.h tells the order of things ---
     std::unique_ptr<CPhysicsWorld, PhysicsWorldDeleter> physicsWorld;
     RoomBeginning beginning;
+    std::unordered_map<int32_t, int64_t> turnsOfTravellers; // by id: they may come back to this resting room
     // Makes this new room like the other one, whose instances of the design come alive if they are wanted.
     void CopyFrom(const CRoom& source, bool createInstances);
     static void GiveCreationCode(CInstance& instance, const RoomInstanceRecord& record);

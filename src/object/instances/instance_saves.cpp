@@ -34,7 +34,7 @@ template<class Stream> void StreamMotion(Stream& stream, InstanceMotionState& mo
 constexpr uint32_t NOT_FROM_SAVE = INSTANCE_SOLID | INSTANCE_VISIBLE | INSTANCE_MANAGED |
                                    INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER | INSTANCE_IN_COLLISION_TREE |
                                    INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST |
-                                   INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE;
+                                   INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE | INSTANCE_FRAMES_LED;
 
 } // namespace
 

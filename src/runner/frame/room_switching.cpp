@@ -1,5 +1,6 @@
 #include "runner/frame/room_switching.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "collision/collision_tree.h"
@@ -71,8 +72,10 @@ void PackPersistentInstances(CRoom& room) {
         CarriedInstances.push_back({instance, layer && !layer->managed ? layer->name : ""});
     }
     if (!room.persistent) return; // the others go with their room
-    for (const CarriedInstance& carried : CarriedInstances)
+    for (const CarriedInstance& carried : CarriedInstances) {
+        room.turnsOfTravellers.emplace(carried.instance->id, carried.instance->turn);
         room.RemoveInstance(carried.instance);
+    }
 }
 
 void LeaveCameras(const CRoom& room) {
@@ -131,12 +134,14 @@ void FreeCarriedInstances() {
 namespace {
 
 void WakeRoom(CRoom& room) {
+    std::vector<CInstance*> awake;
     for (CInstance* instance : room.active) {
-        if (instance->object) Object_AddInstance(instance->object, instance);
+        awake.push_back(instance);
         CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap();
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
+    Object_ReturnInstances(std::move(awake));
     for (CInstance* instance : room.deactivated) {
         CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap(); // a room with the same ids may have been played since
@@ -207,7 +212,22 @@ void Unpack(CRoom& room, const CarriedInstance& carried) {
     CollisionTree_Insert(&instance);
 }
 
+// Whoever was here before the room rested has its turn again. The others stand behind the room's own
+// instances, in the order that they had among themselves.
+void GiveTurns(CRoom& room) {
+    std::vector<CInstance*> travellers;
+    for (const CarriedInstance& carried : CarriedInstances)
+        travellers.push_back(carried.instance);
+    std::ranges::sort(travellers, {}, &CInstance::turn);
+    const std::unordered_map<int32_t, int64_t> known = std::exchange(room.turnsOfTravellers, {});
+    for (CInstance* instance : travellers) {
+        const auto turn = known.find(instance->id);
+        instance->turn = turn != known.end() ? turn->second : Instance_NextTurn();
+    }
+}
+
 void UnpackPersistentInstances(CRoom& room) {
+    GiveTurns(room);
     for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
         CInstance* held = CInstance_FindById(carried.instance->id);
         if (held && room.Holds(held))

@@ -73,8 +73,9 @@ void Visit(PlayedGame& played, int room, int frames) {
 void PlayTheBeginning(PlayedGame& played) {
     played.Frames(100);
     Call("instance_deactivate_object", {Call("instance_find", {WALKER, 1})});
+    Call("instance_deactivate_object", {Call("instance_find", {MOVER, 0})});
     Visit(played, OTHER_ROOM, 90);
-    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 0})});
+    Call("instance_deactivate_object", {Call("instance_find", {WALKER, 1})});
     Game.score = 70;
     played.Frames(1);
 }
