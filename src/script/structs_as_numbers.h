@@ -1,21 +1,25 @@
-// For built-in functions that take nothing but numbers and look up what some of them name. A struct's number
-// comes from its valueOf, which is game code and could delete that, so all structs are asked beforehand. The
-// table of built-ins says so: {"draw_sprite", StructsAsNumbers<draw_sprite>, 4}.
+// Reading a struct as a number runs game code, its valueOf, which may delete the very thing that a built-in
+// function has found by another argument. So before the function looks for anything, the structs among its
+// numbers are read.
 #pragma once
-
-#include <span>
 
 #include "script/builtin_row.h"
 #include "value/objects/properties.h"
 
-template<auto Routine>
-void StructsAsNumbers(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
-    for (RValue& value : std::span(args, size_t(argc))) {
-        if (RValue_GetKind(value) != VALUE_OBJECT) [[likely]]
+// For functions whose arguments from `first` on are numbers.
+inline void Args_SettleNumbers(int argc, RValue* args, int first = 1) {
+    for (int index = first; index < argc; ++index) {
+        if (RValue_GetKind(args[index]) != VALUE_OBJECT) [[likely]]
             continue;
         RValue number = RValue::Unset(); // which every getter refuses
-        JS_ToNumber(number, value);
-        value = number;
+        JS_ToNumber(number, args[index]);
+        args[index] = number;
     }
+}
+
+// The row of a routine that takes nothing but numbers.
+template<auto Routine>
+void StructsAsNumbers(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
+    Args_SettleNumbers(argc, args, 0);
     Routine(result, self, other, argc, args);
 }

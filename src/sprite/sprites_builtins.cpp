@@ -143,14 +143,15 @@ struct Transfer {
     }
 
     bool MoveAll(const RValue& list) const {
-        if (RValue_GetKind(list) != VALUE_ARRAY || !list.array || !list.array->items) {
-            const bool isArray = RValue_GetKind(list) == VALUE_ARRAY;
-            OutputConsole.Output("%s: %s\n", function,
-                                 isArray ? "array parameter invalid"
-                                         : "parameter should be array of sprite indices");
+        if (RValue_GetKind(list) != VALUE_ARRAY) {
+            OutputConsole.Output("%s: parameter should be array of sprite indices\n", function);
             return false;
         }
-        // The array can change meanwhile, as the number of a struct comes from game code.
+        if (!list.array || !list.array->items) {
+            OutputConsole.Output("%s: array parameter invalid\n", function);
+            return false;
+        }
+        // The number of an element can come from game code, which may change the array.
         for (int place = 0; place < list.array->length; ++place)
             if (!Move(RValue_ToInt32(list.array->items[place]))) return false;
         return true;

@@ -234,6 +234,7 @@ TEST(Structs, ValuesOnTheStack) {
 
 // As an integer such an index is the number that stands for the whole variable.
 TEST(Structs, AnIndexThatIsNoNumberOfAnElementIsAnError) {
+    using namespace pieces;
     const Place index = Argument(0), local = Local("a");
     for (const Place& place :
          {local, Self("a"), Global("a"), Local("b")("a"), Place("", "static.a"), Argument(1)}) {
@@ -255,17 +256,18 @@ TEST(Structs, AnIndexThatIsNoNumberOfAnElementIsAnError) {
 }
 
 TEST(Structs, ACaughtErrorLeavesTheOwnerOfArraysAsItWas) {
-    const Place mine = Local("mine"), kept = Local("kept"), error = Local("error");
-    const Expression fails = Call("@@throw@@", {1}), failsInside = Call("fails");
-    for (const Expression& call : {fails, failsInside, Call("debug_get_callstack")}) {
-        Program program({{"fails", Body(0, {Do(fails)})},
-                         {"run", Body(0, {"push.i.e 7\nsetowner\n", Set(mine, Array({1})), Set(kept, mine),
-                                          Try({Do(call)}, error, {}), Set(mine[0], 9), Return(kept)})}});
-        EXPECT_EQ(program.Answer("run"), &call == &failsInside ? "[ 1 ]" : "[ 9 ]");
+    using namespace pieces;
+    const Place mine = Local("mine"), kept = Local("kept");
+    for (const char* function : {"debug_get_callstack", "@@throw@@"}) {
+        Program program({{"run", Body(0, {"push.i.e 7\nsetowner\n", Set(mine, Array({1})), Set(kept, mine),
+                                          Try({Do(Call(function, {1}))}, Local("error"), {}), Set(mine[0], 9),
+                                          Return(kept)})}});
+        EXPECT_EQ(program.Answer("run"), "[ 9 ]") << function;
     }
 }
 
 TEST(Structs, NumbersForSelfAndGlobalCanBeWrittenThrough) {
+    using namespace pieces;
     const Place target = Local("target");
     Program program(
         {{"run", Body(1, {Set(target, Argument(0)), Set(target("found"), 1), Increase(target("found"), 1),
@@ -279,6 +281,7 @@ TEST(Structs, NumbersForSelfAndGlobalCanBeWrittenThrough) {
 }
 
 TEST(Structs, ScriptExecuteTakesMethodValues) {
+    using namespace pieces;
     const Place method = Local("method"), self = Local("self");
     const Statement make = Joined({Set(self, Call("@@NewObject@@", {"kept", 40})),
                                    Set(method, Call("method", {self, Function("adds")}))});

@@ -2,6 +2,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "support/game_program.h"
+#include "value/ref_array.h"
 
 #include <gtest/gtest.h>
 

@@ -7,6 +7,7 @@
 #include "script/intrinsics/builtin_tables.h"
 #include "script/scripts.h"
 #include "value/arguments.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 
@@ -18,8 +19,9 @@ bool IsBuiltin(int id) { return id >= 0 && id < static_cast<int>(BuiltinFunction
 // would be 0, a built-in function.
 int FunctionIdIn(const RValue* args) {
     if (RValue_GetKind(args[0]) != VALUE_OBJECT) return Arg_GetInt32(args, 0);
-    const double number = Arg_GetReal(args, 0);
-    return std::isnan(number) ? -1 : Real_ToInt32(number);
+    ScopedValue number;
+    const bool isNumber = JS_ToNumber(number, args[0]) == JS_DONE && !std::isnan(number.real);
+    return isNumber ? Real_ToInt32(number.real) : -1;
 }
 
 void Execute(RValue& result, CInstance* self, CInstance* other, const RValue& function, int argc,
