@@ -229,7 +229,7 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
     for (const auto& [instance, standing] : restored) {
         instance->AddToIdMap();
-        if (instance->IsAlive()) Object_AddInstance(instance->object, instance);
+        if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
         if (standing.depthChanged) DepthChangeList.AddLast(instance);
     }
     if (LayersEnabled) Cameras.EnsureStructObject();

@@ -14,10 +14,9 @@ using eventful::Bytes, eventful::Save;
 
 namespace {
 
-// One that was made before saves told of references, of the numbers of elements, and of the start of a room:
-// the journey after five frames on the road.
-Bytes FirstLayout() {
-    std::ifstream file(Test_DataFolder() + "/journey.sav.zlib", std::ios::binary);
+// The journey after five frames on the road, saved by earlier versions of the engine.
+Bytes OldSave(const std::string& name) {
+    std::ifstream file(Test_DataFolder() + "/" + name + ".sav.zlib", std::ios::binary);
     const std::string packed(std::istreambuf_iterator<char>(file), {});
     Bytes bytes(1 << 16);
     uLongf length = bytes.size();
@@ -111,10 +110,15 @@ TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomBegan) {
 
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
     PlayedGame played(journey::Game());
-    ASSERT_TRUE(GameSave_Load(FirstLayout()));
-    const Value hero = Call("instance_find", {0, 0});
-    const auto map = int32_t(Call("layer_tilemap_get_id", {"Map"}).real);
-    Check({{"variable_instance_get", {hero, "rung"}, "2"}, {"tilemap_get", {map, 1, 0}, "3"}});
+    // The first one tells neither of references nor of the numbers of elements.
+    for (const auto& [save, known] : {std::pair("journey", "undefined"), {"journey-arranged", "struct"}}) {
+        ASSERT_TRUE(GameSave_Load(OldSave(save)));
+        const Value hero = Call("instance_find", {0, 0});
+        const auto map = int32_t(Call("layer_tilemap_get_id", {"Map"}).real);
+        Check({{"variable_instance_get", {hero, "rung"}, "2"},
+               {"variable_instance_get", {hero, "friendly"}, known},
+               {"tilemap_get", {map, 1, 0}, "3"}});
+    }
 }
 
 } // namespace
