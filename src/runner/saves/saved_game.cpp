@@ -65,7 +65,9 @@ template<class Stream> void StreamGameState(Stream& stream, GameState& game) {
 }
 
 void WriteHeader(SaveWriter& writer) {
-    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, RoomChangeRequest);
+    const CRoom* room = Room_Current();
+    const bool ends = room && room->progress.stage == ROOM_END;
+    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, ends ? room->progress.request : RoomChangeRequest);
     StreamGameState(writer, Game);
     writer(DrawEventsEnabled);
 }
@@ -265,6 +267,6 @@ bool GameSave_Load(std::span<const uint8_t> bytes) {
         return false;
     }
     Restore(saved);
-    FinishBeginning();
+    ContinueRoom();
     return true;
 }

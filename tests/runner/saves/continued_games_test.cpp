@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include "data/save_stream.h"
+#include "room/live_room.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/journey.h"
 #include "support/data_folder.h"
@@ -108,6 +109,44 @@ TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomBegan) {
     }
 }
 
+// The same for the end of a room.
+packer::GameBuilder Leaver(const std::string& saver) {
+    packer::GameBuilder game;
+    const auto part = [&](const std::string& name) {
+        return Note(name) + (name == saver ? pieces::Do(pieces::Call("game_save", {"s.sav"})) : "");
+    };
+    for (const std::string name : {"first", "second"})
+        game.objects.push_back(
+            {.name = name, .events = {{"RoomEnd", part(name + ".end")}, {"CleanUp", part(name + ".clean")}}});
+    game.rooms = {{.name = "room"}, {.name = "room_next", .creationCode = Note("next")}};
+    game.rooms[0].layers = {{.name = "Instances", .instances = {{"first"}, {"second"}}}};
+    return game;
+}
+constexpr char WHOLE_END[] = "first.end second.end first.clean second.clean next";
+
+TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomEnded) {
+    const OwnSaveArea area;
+    for (const std::string saver : {"first.end", "second.end", "first.clean", "second.clean"}) {
+        PlayedGame played(Leaver(saver));
+        Call("room_goto", {1});
+        EXPECT_EQ(played.FrameNotes(), WHOLE_END);
+        Call("game_load", {"s.sav"});
+        EXPECT_EQ(played.FrameNotes(2), WHOLE_END) << "saved in " << saver;
+        EXPECT_EQ(CurrentRoomIndex, 1);
+    }
+}
+
+TEST(ContinuedGame, ThatWasEndingHasItsRoomsEndBeforeIt) {
+    const OwnSaveArea area;
+    PlayedGame played(Leaver("second.end"));
+    Call("game_restart");
+    played.Frames(1);
+    Call("game_load", {"s.sav"});
+    EXPECT_EQ(played.FrameNotes(2), "first.end second.end");
+    Call("room_goto", {1});
+    EXPECT_EQ(played.FrameNotes(), WHOLE_END);
+}
+
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
     PlayedGame played(journey::Game());
     // The first one tells neither of references nor of the numbers of elements.
@@ -118,6 +157,7 @@ TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
         Check({{"variable_instance_get", {hero, "rung"}, "2"},
                {"variable_instance_get", {hero, "friendly"}, known},
                {"tilemap_get", {map, 1, 0}, "3"}});
+        EXPECT_EQ(Room_Current()->room_caption, "");
     }
 }
 
