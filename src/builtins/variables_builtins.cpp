@@ -126,6 +126,14 @@ template<Answer Wanted> void Set(RValue& result, CInstance* self, CInstance* oth
     if (Wanted == Answer::newValue) RValue_CopyConstruct(result, args[2]);
 }
 
+// The same once more, since structs have steps in the interpreter's loop that would only cost instances time.
+void GetFromStruct(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
+    Get(result, self, other, argc, args);
+}
+void SetInStruct(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
+    Set<Answer::nothing>(result, self, other, argc, args);
+}
+
 void GetNames(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
     const WZObjectBase* object = ObjectOf(args, self, other);
     const VariableMap* variables = object ? object->Variables() : nullptr;
@@ -163,8 +171,8 @@ constexpr BuiltinRow TABLE[] = {
     {"variable_instance_names_count", CountNames, 1},
 
     {"variable_struct_exists", Exists, 2},
-    {"variable_struct_get", Get, 2},
-    {"variable_struct_set", Set<Answer::nothing>, 3},
+    {"variable_struct_get", GetFromStruct, 2},
+    {"variable_struct_set", SetInStruct, 3},
     {"variable_struct_set_pre", Set<Answer::newValue>, 3},
     {"variable_struct_set_post", Set<Answer::oldValue>, 3},
     {"variable_struct_get_names", GetNames, 1},
@@ -270,8 +278,10 @@ constexpr QuickForm QUICK_FORMS[] = {
     {GlobalGet, "t", QuickGlobalGet},
     QUICK_ROUTINE<Remove, "vt", IsStruct>,
     {Exists, "vv", QuickExists},
-    {Get, "vv", QuickGet, QuickStep::STRUCT_GET},
-    {Set<Answer::nothing>, "vvv", QuickSet, QuickStep::STRUCT_SET},
+    {Get, "vv", QuickGet},
+    {GetFromStruct, "vv", QuickGet, QuickStep::STRUCT_GET},
+    {Set<Answer::nothing>, "vvv", QuickSet},
+    {SetInStruct, "vvv", QuickSet, QuickStep::STRUCT_SET},
 };
 
 } // namespace

@@ -165,8 +165,14 @@ void CInstance_FreeIdHash() {
 
 // --- the object --------------------------------------------------------------------------------------------
 
+int64_t Instance_NextTurn() {
+    static int64_t last = int64_t(1) << 32; // above all that saves hold
+    return ++last;
+}
+
 void CInstance::SetObject(int32_t index, bool joinObjectLists) {
     Object_RemoveInstance(this);
+    turn = Instance_NextTurn();
     object_index = index == -1 ? 0 : index;
     object = Object_Get(index);
     if (!object) return;
@@ -196,6 +202,8 @@ void CInstance::ChangeObjectDeferred(int32_t index) {
     if (isHere) {
         ChangedObjectList.AddLast(this);
         Set(INSTANCE_OBJECT_CHANGED);
+    } else {
+        turn = Instance_NextTurn();
     }
     object_index = index;
     object = Object_Get(index);
@@ -220,6 +228,7 @@ void CInstance::TakeFromObject() {
 
 void CInstance_ApplyObjectChange(CInstance* instance) {
     Object_RemoveInstance(instance); // from the lists of the object that it was
+    instance->turn = Instance_NextTurn();
     // A deactivated one joins the new lists when it wakes.
     if (instance->object && !instance->Has(INSTANCE_IN_DEACTIVATED_LIST))
         Object_AddInstance(instance->object, instance);
@@ -274,8 +283,8 @@ namespace {
 constexpr uint32_t MEMBERSHIP =
     INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST | INSTANCE_IN_COLLISION_TREE;
 // A copy begins its own life, even one that is made while the original dies.
-constexpr uint32_t END_OF_LIFE =
-    INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP | INSTANCE_PENDING_RUNS_EVENT;
+constexpr uint32_t OTHER_LIFE = INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP |
+                                INSTANCE_PENDING_RUNS_EVENT | INSTANCE_AWAITS_CREATE;
 
 } // namespace
 
@@ -291,7 +300,7 @@ void CInstance::CopyFrom(const CInstance& source, bool joinObjectLists) {
     std::ranges::copy(source.alarm, alarm);
     CopyVariables(source);
     const LifeChange change(*this);
-    instanceFlags = (source.instanceFlags & ~(MEMBERSHIP | END_OF_LIFE)) | (instanceFlags & MEMBERSHIP);
+    instanceFlags = (source.instanceFlags & ~(MEMBERSHIP | OTHER_LIFE)) | (instanceFlags & MEMBERSHIP);
     if (source.motionState) {
         MotionState() = *source.motionState;
         SetPathPosition(source.motionState->path_position);

@@ -45,6 +45,8 @@ enum InstanceFlags : uint32_t {
     INSTANCE_MANAGED = 0x200000,            // a rollback session looks after it
     INSTANCE_PENDING_RUNS_EVENT = 0x400000, // the later destroy runs the Destroy event
     INSTANCE_CLEANED_UP = 0x800000,         // its Clean Up event has run, or is running
+    INSTANCE_FRAMES_LED = 0x1000000,        // a sequence has moved its sprite on in the last step
+    INSTANCE_AWAITS_CREATE = 0x2000000,     // whose event has not begun: its last events would find nothing
 
     INSTANCE_DEAD = INSTANCE_DESTROYED | INSTANCE_DESTROY_PENDING,
     INSTANCE_DEAD_OR_INACTIVE = INSTANCE_DEAD | INSTANCE_DEACTIVATED,
@@ -100,6 +102,7 @@ class CInstance : public WZObjectBase {
     int32_t object_index;
     CObject* object = nullptr; // null when object_index names none
     int64_t creationPass;      // EventPassCounter when it was made: passes that began before leave it out
+    int64_t turn = 0;          // in the lists of its object, the lower comes first
     InstanceLink objectLink;   // among the instances of its object
     InstanceLink roomLink;     // in the room's active or deactivated list
     int32_t id;
@@ -251,6 +254,9 @@ inline CInstance* Object_AsInstance(WZObjectBase* object) {
 // answers may be used as an instance.
 inline CInstance* Caller_AsInstance(CInstance* caller) { return Object_AsInstance(Caller_Object(caller)); }
 int32_t Instance_GetDepth(CInstance* caller); // where a caller draws: its own depth, or that of the drawing
+
+// Instances keep their turn while they sleep or rest in another room, and come back to it.
+int64_t Instance_NextTurn(); // behind all others
 
 // --- all instances by id ---
 extern int32_t LastInstanceID; // ids grow and are never used again; those below 100000 name objects

@@ -18,6 +18,7 @@ class RoomInstanceList;
 template<class List> class InstanceNumbers {
   public:
     using Place = typename List::Place;
+    using Rank = decltype(List::GetRank(Place()));
 
     int32_t Count(Place first) {
         if (count < 0) count = CountAgain(first);
@@ -45,6 +46,17 @@ template<class List> class InstanceNumbers {
         return last;
     }
 
+    // The first one of a higher rank, which must be there. Thousands who come in order are one walk.
+    Place FindAbove(Place first, Rank wanted) {
+        if (!last) Remember(first, 0);
+        for (; List::GetRank(last) <= wanted; last = List::Next(last))
+            number += List::Counts(last);
+        for (Place before; (before = List::Previous(last)) && List::GetRank(before) > wanted; last = before)
+            number -= List::Counts(before);
+        rank = List::GetRank(last);
+        return last;
+    }
+
     // It stands behind all others of its rank.
     void Join(Place place) {
         if (!List::Counts(place)) return;
@@ -59,7 +71,7 @@ template<class List> class InstanceNumbers {
     void Change(Place place, int32_t by) {
         if (count >= 0) count += by;
         if (!last || place == last) return;
-        if (const float changed = List::GetRank(place); changed < rank)
+        if (const Rank changed = List::GetRank(place); changed < rank)
             number += by;
         else if (!(changed > rank))
             last = nullptr; // it may stand on either side
@@ -82,7 +94,7 @@ template<class List> class InstanceNumbers {
     int32_t count = -1;
     Place last = nullptr; // null when it is unknown
     int32_t number = 0;   // how many that count stand before it
-    float rank = 0;       // of `last`
+    Rank rank = 0;        // of `last`
 };
 
 // For the instances of the current room, which are asked for in the same way.

@@ -98,14 +98,37 @@ bool InstanceFamily::Holds(const CInstance& instance) const {
                                [this](const FamilyPlace& place) { return place.list == this; });
 }
 
+namespace {
+
+// Of the object's own instances, the one that comes before a place in its family. Null when there is none.
+CInstance* FindBefore(const ObjectInstanceList& siblings, const SLinkedList<CInstance*>::Node* place) {
+    do
+        place = place->previous;
+    while (place && !siblings.Contains(place->item));
+    return place ? place->item : nullptr;
+}
+
+} // namespace
+
 void Object_AddInstance(CObject* object, CInstance* instance) {
-    if (object->instances.Contains(instance)) return;
+    ObjectInstanceList& siblings = object->instances;
+    if (siblings.Contains(instance)) return;
     Object_RemoveInstance(instance);
-    object->instances.AddLast(instance);
     for (; object; object = object->parent) {
         auto& list = object->instancesWithDescendants;
-        instance->familyPlaces.push_back({&list, list.Append(instance)});
+        instance->familyPlaces.push_back({&list, list.Add(instance)});
     }
+    CInstance* before = siblings.Last();
+    const bool isLast = !before || before->turn <= instance->turn;
+    siblings.InsertAfter(isLast ? before : FindBefore(siblings, instance->familyPlaces.front().node),
+                         instance);
+}
+
+void Object_ReturnInstances(std::vector<CInstance*> instances) {
+    // In their order, each list is walked once for all of them.
+    std::ranges::stable_sort(instances, {}, &CInstance::turn);
+    for (CInstance* instance : instances)
+        if (instance->object) Object_AddInstance(instance->object, instance);
 }
 
 void Object_RemoveInstance(CInstance* instance) {

@@ -54,11 +54,12 @@ struct ObjectPhysics {
 
 using ObjectInstanceList = InstanceList<&CInstance::objectLink>;
 
-// The instances of an object and its descendants, in the order in which they came.
+// The instances of an object and its descendants, in the order of their turns.
 class InstanceFamily : public SLinkedList<CInstance*> {
   public:
-    Node* Append(CInstance* instance) {
-        Node* node = SLinkedList::Append(instance);
+    Node* Add(CInstance* instance) {
+        const bool isLast = IsEmpty() || Tail()->item->turn <= instance->turn;
+        Node* node = InsertBefore(isLast ? nullptr : living.FindAbove(Head(), instance->turn), instance);
         living.Join(node);
         return node;
     }
@@ -82,7 +83,7 @@ class InstanceFamily : public SLinkedList<CInstance*> {
         static Node* Next(const Node* node) { return node->next; }
         static Node* Previous(const Node* node) { return node->previous; }
         static bool Counts(const Node* node) { return node->item->IsAlive(); }
-        static float GetRank(const Node*) { return 0; }
+        static int64_t GetRank(const Node* node) { return node->item->turn; }
     };
     InstanceNumbers<Living> living;
 };
@@ -170,8 +171,10 @@ void Object_Delete(int32_t index); // its instances stay, without an object
 // rebuilds the event lists. Instances that exist stay in the lists of the old ancestors.
 void Object_SetParent(CObject* object, CObject* parent);
 
-void Object_AddInstance(CObject* object, CInstance* instance);
-void Object_RemoveInstance(CInstance* instance); // from the lists that it is in
+void Object_AddInstance(CObject* object, CInstance* instance); // where its turn is
+void Object_RemoveInstance(CInstance* instance);               // from the lists that it is in
+// The same for any number of them that come back to the lists of their objects.
+void Object_ReturnInstances(std::vector<CInstance*> instances);
 void Object_ClearAllInstanceLists();
 
 // Walks the instances of an object while game code runs, which may do anything to them and to the object.

@@ -45,10 +45,10 @@ class ZVSessionListener final : public SessionListener {
 
   private:
     struct KeptFrame {
-        std::unique_ptr<SavedRoom> room;
+        std::unique_ptr<RoomState> room;
         std::vector<uint8_t> later; // to be loaded instead, unless it is empty
     };
-    std::unique_ptr<SavedRoom> WriteState(); // null when it is not complete
+    std::unique_ptr<RoomState> WriteState(); // null when it is not complete
 
     ByteWriter writer; // kept: fresh memory for every frame would cost more than filling it
     std::unordered_map<const uint8_t*, KeptFrame> frames; // by their states
@@ -106,8 +106,8 @@ void Rollback_LogStateSummary(StateBlock state) {
     DebugConsole.Output("\n");
 }
 
-std::unique_ptr<SavedRoom> ZVSessionListener::WriteState() {
-    auto room = std::make_unique<SavedRoom>();
+std::unique_ptr<RoomState> ZVSessionListener::WriteState() {
+    auto room = std::make_unique<RoomState>();
     writer.Clear();
     writer.Write(PlayedFrame.number);
     if (!RollbackState_SaveInstances(writer, *room)) return nullptr;
@@ -120,7 +120,7 @@ std::unique_ptr<SavedRoom> ZVSessionListener::WriteState() {
 
 // What is not compared stays here, and the second block empty.
 bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
-    std::unique_ptr<SavedRoom> room = WriteState();
+    std::unique_ptr<RoomState> room = WriteState();
     if (!room) return false;
     state = NewBlock(writer);
     extra = {};
@@ -136,7 +136,7 @@ bool ZVSessionListener::SaveState(StateBlock& state, StateBlock& extra) {
 void ZVSessionListener::SaveAgain() {
     const auto frame = frames.find(newest);
     if (frame == frames.end()) return;
-    std::unique_ptr<SavedRoom> room = WriteState();
+    std::unique_ptr<RoomState> room = WriteState();
     if (!room) return;
     frame->second.room = std::move(room);
     frame->second.later.assign(writer.Bytes().begin(), writer.Bytes().end());
@@ -191,9 +191,7 @@ void CreatePlayer(int player, RoomLayer& layer) {
         Error_Raise("Player objects must be managed when running multiplayer games.");
     instance->AddInt("player_id", player, PROPERTY_NORMAL);
     instance->AddBool("player_local", player == Rollback.localPlayer, PROPERTY_NORMAL);
-    Instance_PerformEvent(instance, instance, EVENT_PRE_CREATE, 0);
-    Instance_PerformEvent(instance, instance, EVENT_CREATE, 0);
-    instance->Set(INSTANCE_CREATE_RAN);
+    Instance_Begin(instance);
 }
 
 void CreatePlayers() {

@@ -87,7 +87,7 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
     SavedRoom saved{index, std::make_unique<CRoom>()};
     CRoom& room = *saved.room;
     TakeFromTemplate(room, Room_Get(index));
-    reader(room.room_caption); // a missing one comes back as the mark for none, and games have seen it so
+    reader.Name(room.room_caption);
     StreamProperties(reader, room);
     room.tiles.resize(reader.ReadCount(SAVED_TILE));
     for (RoomTile& tile : room.tiles)
@@ -105,67 +105,71 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
 
 namespace {
 
-// The list of an object without a parent holds all instances of its family in the order in which they joined,
-// which is also their order in the lists of the descendants.
-std::unordered_map<const CInstance*, int32_t> NumberTurns() {
-    std::unordered_map<const CInstance*, int32_t> turns;
-    for (auto& entry : ObjectTable)
-        if (!entry.value->parent)
-            for (const CInstance* instance : entry.value->instancesWithDescendants)
-                turns.emplace(instance, static_cast<int32_t>(turns.size()));
-    return turns;
+// Of everybody who belongs to the room.
+SavedOrder OrderOfTurns(const CRoom& room) {
+    std::vector<int64_t> turns;
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (const CInstance* instance : *list)
+            turns.push_back(instance->turn);
+    for (const auto& [id, turn] : room.turnsOfTravellers)
+        turns.push_back(turn);
+    return SavedOrder(std::move(turns));
 }
 
 // The one who was to hear next may be gone or asleep by now.
-int32_t NextToHear(const RoomBeginning& beginning) {
-    const CInstance* instance = CInstance_FindById(beginning.next);
-    if (!instance) return beginning.next;
+int32_t NextToHear(const RoomProgress& progress) {
+    const CInstance* instance = CInstance_FindById(progress.next);
+    if (!instance) return progress.next;
     while (instance && !instance->IsAlive())
         instance = RoomInstanceList::Next(instance);
-    return instance ? instance->id : RoomBeginning::NOBODY;
+    return instance ? instance->id : RoomProgress::NOBODY;
 }
 
-void WriteBeginning(const RoomBeginning& beginning, SaveWriter& writer) {
-    writer.Added(SaveLayout::arranged, beginning.stage, beginning.startsGame, beginning.step,
-                 NextToHear(beginning));
-    const std::span left = std::span(beginning.created).subspan(beginning.position);
+void WriteProgress(const RoomProgress& progress, SaveWriter& writer) {
+    writer.Added(SaveLayout::arranged, progress.stage, progress.startsGame, progress.step,
+                 NextToHear(progress));
+    const std::span left = std::span(progress.created).subspan(progress.position);
     writer.Count(left.size());
     for (int32_t id : left)
         writer(id);
 }
 
-void ReadBeginning(SaveReader& reader, RoomBeginning& beginning) {
+void ReadProgress(SaveReader& reader, RoomProgress& progress) {
     if (!reader.Has(SaveLayout::arranged)) return;
-    reader(beginning.stage, beginning.startsGame, beginning.step, beginning.next);
-    if (beginning.step < 0) reader.Fail("a creation has no such step");
-    beginning.created.resize(reader.ReadCount(NUMBER));
-    for (int32_t& id : beginning.created)
+    reader(progress.stage, progress.startsGame, progress.step, progress.next);
+    if (progress.step < 0) reader.Fail("a creation has no such step");
+    progress.created.resize(reader.ReadCount(NUMBER));
+    for (int32_t& id : progress.created)
         reader(id);
 }
 
 } // namespace
 
 void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
-    WriteBeginning(room.beginning, writer);
+    WriteProgress(room.progress, writer);
     for (const RoomView& view : room.views) {
         const CCamera* camera = Cameras.GetCamera(view.view_camera);
         writer(camera && camera->madeForRoom, camera && camera->keptWithRoom);
     }
     for (RoomLayer* layer : room.layers)
         Layer_WriteArrangement(*layer, writer);
-    const auto turns = &room == Room_Current() ? NumberTurns() : decltype(NumberTurns())();
+    const SavedOrder order = OrderOfTurns(room);
     for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
         for (const CInstance* instance : *list) {
-            const auto turn = turns.find(instance);
+            const bool willBeLast = instance->Has(INSTANCE_OBJECT_CHANGED);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   turn != turns.end() ? turn->second : INT32_MAX, DepthChangeList.Contains(instance),
-                   instance->sequencePosition, instance->sequenceDirection);
+                   willBeLast ? INT32_MAX : order.NumberOf(instance->turn),
+                   DepthChangeList.Contains(instance), instance->sequencePosition,
+                   instance->sequenceDirection);
         }
     }
+    writer.Count(room.turnsOfTravellers.size());
+    for (const auto& [id, turn] : room.turnsOfTravellers)
+        writer.Added(SaveLayout::resumed, id, order.NumberOf(turn));
 }
 
 void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
-    ReadBeginning(reader, saved.room->beginning);
+    ReadProgress(reader, saved.room->progress);
     for (SavedCameraLife& camera : saved.cameras)
         reader(camera.madeForRoom, camera.keptWithRoom);
     for (SavedLayer& layer : saved.layers)
@@ -174,6 +178,11 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
     for (SavedStanding& standing : saved.standings)
         reader(standing.sortedDepth, standing.turn, standing.depthChanged, standing.sequencePosition,
                standing.sequenceDirection);
+    if (!reader.Has(SaveLayout::resumed)) return;
+    for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left) {
+        const int32_t id = reader.ReadInt32();
+        saved.room->turnsOfTravellers[id] = reader.ReadInt32();
+    }
 }
 
 // --- into the running game ---------------------------------------------------------------------------------
@@ -187,6 +196,7 @@ struct RestoredInstance {
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
+    instance->turn = standing.turn;
     instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
     instance->sequenceDirection = standing.sequenceDirection;
     if (instance->Has(INSTANCE_DEACTIVATED)) {
@@ -219,7 +229,7 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
     for (const auto& [instance, standing] : restored) {
         instance->AddToIdMap();
-        if (instance->IsAlive()) Object_AddInstance(instance->object, instance);
+        if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
         if (standing.depthChanged) DepthChangeList.AddLast(instance);
     }
     if (LayersEnabled) Cameras.EnsureStructObject();
@@ -270,7 +280,7 @@ void Room_Restore(SavedRoom& saved) {
     std::vector<RestoredInstance> restored = RestoreInstances(room, saved);
     if (saved.index != CurrentRoomIndex) return;
     Run(room, std::move(restored));
-    const CRoom* design = room.beginning.created.empty() ? nullptr : Room_Get(saved.index);
+    const CRoom* design = room.progress.created.empty() ? nullptr : Room_Get(saved.index);
     if (!design) return;
     for (const RoomInstanceRecord& record : design->placedInstances)
         if (CInstance* instance = CInstance_FindById(record.id)) CRoom::GiveCreationCode(*instance, record);

@@ -93,6 +93,7 @@ class CFontZV : public EngineObject {
     // Of a text that ends in a zero, without kerning. Whole pixels after every character, as drawing aligns
     // it.
     int32_t TextWidth(const char32_t* text, float spacing) const;
+    int32_t AddCharWidth(int32_t width, char32_t character) const; // of a text that goes on with it
     float TextWidthN(const char32_t* text, size_t count, float spacing) const;
 
     // --- drawing one line, a text that ends in a zero ---

@@ -218,6 +218,10 @@ void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
     const Direction direction(line.angle);
     const float radians = line.angle * DEGREES_TO_RADIANS;
     const CSprite* frames = font.sprite >= 0 ? Sprite_Get(font.sprite) : nullptr;
+    // Glyphs are measured as they are stored, however large the font's picture is shown.
+    TPageEntry stored = font.page ? *font.page : TPageEntry();
+    stored.sourceWidth = stored.targetWidth;
+    stored.sourceHeight = stored.targetHeight;
     LineColours colours(font, text, corners);
     ForEachGlyph(font, text, {.scale = line.xScale}, [&](const FontGlyph& glyph, float pen) {
         const auto [first, second, third, fourth] = colours.Next(float(glyph.shift) * font.scaleX);
@@ -234,7 +238,7 @@ void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
         const float left = float(glyph.x - 1), top = float(glyph.y - 1);
         const float width = float(glyph.width + 2), height = float(glyph.height + 2);
         if (font.page)
-            GR_TPE_DrawGeneral(font.page, left, top, width, height, at.x, at.y, line.xScale, line.yScale,
+            GR_TPE_DrawGeneral(&stored, left, top, width, height, at.x, at.y, line.xScale, line.yScale,
                                radians, first, second, third, fourth, alpha);
         else
             GR_Texture_DrawGeneral(font.GetTextureId(), left, top, width, height, at.x, at.y, line.xScale,

@@ -8,6 +8,7 @@
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/skirmish.h"
+#include "room/live_room.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
 
@@ -92,6 +93,17 @@ TEST(Rollback, LeavingEndsTheInstancesThatWereHeldBack) {
     Call("rollback_leave_game");
     EXPECT_EQ(game.FrameNotes(), "destroyed destroyed");
     EXPECT_EQ(PendingDestroyCount, 0);
+}
+
+TEST(Rollback, TheEndOfTheRoomEndsThemToo) {
+    const Code goOn = Do("rollback_leave_game") + Do("room_goto", {1});
+    const Code step = Every(9, 2,
+                            When(Get("self.player_id"), Number(0), Do("instance_destroy") + goOn) +
+                                When(Get("self.player_id"), Number(1), Do("instance_destroy")));
+    PlayedGame game(GameOf({{"Step", step}, {"Destroy", NoteValue("self.player_id")}},
+                           Do("rollback_define_player", {0}) + Do("rollback_start_game", {2})));
+    EXPECT_EQ(game.FrameNotes(6), "0") << "the other one was destroyed when the room was already being left";
+    EXPECT_EQ(CurrentRoomIndex, 1);
 }
 
 TEST(Rollback, LeavingWithoutASessionDoesNotEndTheNextOne) {

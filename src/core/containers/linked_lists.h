@@ -27,10 +27,11 @@ template<class Item> class SLinkedList {
     Node* Head() const { return head; }
     Node* Tail() const { return tail; }
 
-    Node* Append(Item item) {
-        Node* node = new Node{{}, nullptr, tail, item};
-        (tail ? tail->next : head) = node;
-        tail = node;
+    Node* Append(Item item) { return InsertBefore(nullptr, item); }
+    Node* InsertBefore(Node* position, Item item) { // null: at the end
+        Node* node = new Node{{}, position, position ? position->previous : tail, item};
+        (node->previous ? node->previous->next : head) = node;
+        (position ? position->previous : tail) = node;
         ++count;
         return node;
     }

@@ -34,30 +34,18 @@ template<class Belongs> Instances Gather(Belongs belongs) {
     return found;
 }
 
-// The list of an object without a parent holds its whole family in the order of their arrival, and with that
-// the order of every list below it.
-Instances InOrderOfObjects(const Instances& instances) {
-    std::vector<const SLinkedList<CInstance*>*> families;
-    Instances ordered;
-    for (const CInstance* instance : instances) {
-        const auto* family = instance->familyPlaces.empty() ? nullptr : instance->familyPlaces.back().list;
-        if (!family || std::ranges::find(families, family) != families.end()) continue;
-        families.push_back(family);
-        for (CInstance* member : *family)
-            if (IsSaved(member)) ordered.push_back(member);
-    }
-    return ordered;
-}
-
 // What game code has changed and the lists do not show yet.
 void ApplyPendingChanges() { Run_GetFrameFunctions().updateActiveLists(); }
 
 } // namespace
 
-bool RollbackState_SaveInstances(ByteWriter& records, SavedRoom& saved) {
+bool RollbackState_SaveInstances(ByteWriter& records, RoomState& saved) {
     ApplyPendingChanges();
     const Instances instances = Gather(IsSaved);
-    saved.byObject = InOrderOfObjects(instances);
+    for (const CInstance* instance : instances) {
+        const LayerInstanceElement* element = Layer_FindInstanceElement(Room_Current(), instance->id);
+        saved.order.push_back({instance->turn, element ? element->place : 0});
+    }
     saved.lastManagedId = LastManagedInstanceID;
     records.Write(int32_t(instances.size()));
     RollbackWriter writer(records, saved.objects);
@@ -135,6 +123,7 @@ void RestoreRoomOrder(CRoom& room, const std::vector<SavedPlace>& places) {
         instance.sortedDepth = place.sortedDepth;
         if (place.IsDeactivated()) {
             room.deactivated.AddLast(&instance);
+            Layer_PutToSleep(room, instance);
         } else {
             const float depth = std::exchange(instance.depth, place.sortedDepth);
             room.InsertByDepth(&instance);
@@ -143,12 +132,24 @@ void RestoreRoomOrder(CRoom& room, const std::vector<SavedPlace>& places) {
     }
 }
 
-void RestoreObjectOrder(const Instances& byObject) {
-    if (InOrderOfObjects(Gather(IsSaved)) == byObject) return;
-    for (CInstance* instance : byObject) {
-        Object_RemoveInstance(instance);
-        if (instance->object) Object_AddInstance(instance->object, instance);
+// In the lists of their objects and on their layers. Nobody else changes places.
+void RestoreOrder(const CRoom& room, const Instances& instances, const std::vector<RoomState::Order>& order) {
+    Instances outOfTurn, outOfPlace;
+    for (size_t index = 0; index < instances.size(); ++index) {
+        CInstance* instance = instances[index];
+        const auto [turn, place] = order[index];
+        const bool isAwake = !instance->Has(INSTANCE_IN_DEACTIVATED_LIST);
+        if (instance->turn != turn) {
+            Object_RemoveInstance(instance);
+            instance->turn = turn;
+            if (isAwake) outOfTurn.push_back(instance);
+        }
+        LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance->id);
+        if (element && std::exchange(element->place, place) != place && isAwake)
+            outOfPlace.push_back(instance);
     }
+    Object_ReturnInstances(std::move(outOfTurn));
+    Layer_ReturnInstances(room, outOfPlace);
 }
 
 void RestorePlaces(CRoom& room, const std::vector<SavedPlace>& places) {
@@ -170,7 +171,7 @@ void RestorePlaces(CRoom& room, const std::vector<SavedPlace>& places) {
 
 } // namespace
 
-bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved) try {
+bool RollbackState_LoadInstances(ByteReader& records, RoomState& saved) try {
     CRoom* room = Room_Current();
     if (!room) return false;
     Instances instances(records.ReadCount(sizeof(int32_t)));
@@ -190,7 +191,7 @@ bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved) try {
     }
     saved.objects.RestoreArrayOwners();
     RestorePlaces(*room, places);
-    RestoreObjectOrder(saved.byObject);
+    RestoreOrder(*room, instances, saved.order);
     room->RemoveDeadInstances(false);
     LastManagedInstanceID = saved.lastManagedId;
     return true;

@@ -11,16 +11,19 @@
 #include "rollback/state/saved_objects.h"
 
 // What a saved frame knows besides its bytes.
-struct SavedRoom {
-    SavedObjects objects;             // the instances of the records come first
-    std::vector<CInstance*> byObject; // in the order in which they stand in their objects' lists
-    int32_t lastManagedId = 0;        // all that have come since have greater ones
+struct RoomState {
+    SavedObjects objects; // the instances of the records come first
+    struct Order {
+        int64_t turn, place; // in the lists of its object, and on its layer
+    };
+    std::vector<Order> order;  // of each record
+    int32_t lastManagedId = 0; // all that have come since have greater ones
 };
 
-bool RollbackState_SaveInstances(ByteWriter& records, SavedRoom& saved);
+bool RollbackState_SaveInstances(ByteWriter& records, RoomState& saved);
 // Those that were made since are destroyed, with only their Clean Up event; those that have ended since come
 // back. The current frame must be the saved one already.
-bool RollbackState_LoadInstances(ByteReader& records, SavedRoom& saved);
+bool RollbackState_LoadInstances(ByteReader& records, RoomState& saved);
 // For reports: instances outside any room, which last as long as `objects`, an empty table. False, with those
 // that could be read, when there are more.
 bool RollbackState_ReadInstances(ByteReader& records, SavedObjects& objects,

@@ -36,11 +36,6 @@ void AnswerIDs(RValue& result, const std::vector<double>& ids) {
     Array_CreateFromReals(result, static_cast<int>(ids.size()), ids.data());
 }
 
-CInstance* BoundInstance(LayerElement* element) {
-    const auto* holder = Element_As<LayerInstanceElement>(element);
-    return holder ? holder->instance : nullptr;
-}
-
 // --- making and finding layers -----------------------------------------------------------------------------
 
 void layer_create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -136,7 +131,7 @@ void layer_depth(RValue& result, CInstance*, CInstance*, int argc, RValue* args)
     if (depth == layer->depth) return;
     Layer_SetDepth(*Layer_GetTargetRoom(), *layer, depth, false);
     for (LayerElement* element : layer->elements)
-        if (CInstance* instance = BoundInstance(element)) instance->SetDepth(static_cast<float>(depth));
+        if (CInstance* instance = Element_GetInstance(element)) instance->SetDepth(static_cast<float>(depth));
 }
 void layer_get_depth(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (const RoomLayer* layer = Begin(result, -1, argc, 1, args, NOT_IN_ROOM))
@@ -235,7 +230,8 @@ void layer_add_instance(RValue& result, CInstance*, CInstance*, int argc, RValue
     if (!instance || !room.Holds(instance))
         return Error_Raise("layer_add_instance() - could not find specified instance");
     // A managed layer would go as soon as its only element left it.
-    if (layer->elements.Count() == 1 && BoundInstance(layer->elements.First()) == instance && layer->managed)
+    if (layer->elements.Count() == 1 && Element_GetInstance(layer->elements.First()) == instance &&
+        layer->managed)
         return;
     Layer_RemoveInstance(room, *instance);
     Layer_AddInstance(room, *layer, *instance);
@@ -243,7 +239,7 @@ void layer_add_instance(RValue& result, CInstance*, CInstance*, int argc, RValue
 
 bool HasInstanceOf(const RoomLayer& layer, int32_t object) {
     for (LayerElement* element : layer.elements) {
-        const CInstance* instance = BoundInstance(element);
+        const CInstance* instance = Element_GetInstance(element);
         if (instance && instance->object &&
             (instance->object_index == object || instance->object->HasAncestor(object)))
             return true;
@@ -282,14 +278,15 @@ void instance_activate_layer(RValue& result, CInstance*, CInstance*, int argc, R
     const RoomLayer* layer = Begin(result, 0, argc, 1, args);
     if (!layer) return;
     for (LayerElement* element = layer->elements.Last(); element; element = element->previous)
-        if (CInstance* instance = BoundInstance(element); instance && instance->Has(INSTANCE_DEACTIVATED))
+        if (CInstance* instance = Element_GetInstance(element);
+            instance && instance->Has(INSTANCE_DEACTIVATED))
             instance->Activate();
 }
 void instance_deactivate_layer(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     const RoomLayer* layer = Begin(result, 0, argc, 1, args);
     if (!layer) return;
     for (LayerElement* element : layer->elements)
-        if (CInstance* instance = BoundInstance(element); instance && instance->IsAlive())
+        if (CInstance* instance = Element_GetInstance(element); instance && instance->IsAlive())
             instance->Deactivate();
 }
 

@@ -40,10 +40,8 @@ void DeleteElement(CRoom& room, LayerElement* element) {
 void DeleteHolderOf(CRoom& room, const CInstance& instance) {
     const RoomLayer* layer = Layer_FindByID(&room, instance.layer);
     if (!layer) return;
-    for (LayerElement* element : layer->elements) {
-        const auto* holder = Element_As<LayerInstanceElement>(element);
-        if (holder && holder->instance == &instance) return DeleteElement(room, element);
-    }
+    for (LayerElement* element : layer->elements)
+        if (Element_GetInstance(element) == &instance) return DeleteElement(room, element);
 }
 
 void Bind(CRoom& room, LayerInstanceElement& element) {
@@ -129,8 +127,7 @@ void Layer_AddInstance(CRoom& room, RoomLayer& layer, CInstance& instance) {
     PutOnLayer(instance, layer);
     instance.depth = static_cast<float>(layer.depth);
     if (isNew) {
-        Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(element),
-                            instance.Has(INSTANCE_IN_DEACTIVATED_LIST));
+        Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(element), false);
     } else if (instance.Has(INSTANCE_DEACTIVATED) && LayersEnabled) {
         layer.elements.Remove(element);
         layer.elements.AddLast(element);
@@ -159,12 +156,34 @@ void Layer_RemoveInstanceFromLayer(CRoom& room, RoomLayer& layer, CInstance& ins
     if (layer.managed && layer.elements.IsEmpty()) Layer_Destroy(room, layer.id);
 }
 
-void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance) {
-    LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance.id);
-    if (!LayersEnabled || !element || !instance.Has(INSTANCE_ON_LAYER)) return;
-    LinkedRow<LayerElement>& elements = element->layer->elements;
-    elements.Remove(element);
-    instance.Has(INSTANCE_DEACTIVATED) ? elements.AddLast(element) : elements.AddFirst(element);
+void Layer_PutToSleep(const CRoom& room, const CInstance& instance) {
+    LayerInstanceElement* element = LayersEnabled ? Layer_FindInstanceElement(&room, instance.id) : nullptr;
+    if (!element || !element->instance) return;
+    element->layer->elements.Remove(element);
+    element->layer->elements.AddLast(element);
+}
+
+void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& instances) {
+    if (!LayersEnabled) return;
+    std::vector<LayerInstanceElement*> elements;
+    for (const CInstance* instance : instances) {
+        LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance->id);
+        if (!element || !element->instance) continue;
+        element->layer->elements.Remove(element);
+        elements.push_back(element);
+    }
+    // Thousands can wake at once: each layer is walked once for all of its own.
+    std::ranges::sort(elements, {}, [](const LayerInstanceElement* element) {
+        return std::pair(element->layer->id, element->place);
+    });
+    const RoomLayer* layer = nullptr;
+    LayerElement* next = nullptr;
+    for (LayerInstanceElement* element : elements) {
+        if (std::exchange(layer, element->layer) != element->layer) next = element->layer->elements.First();
+        while (next && !Layer_EndsAt(next) && next->place <= element->place)
+            next = next->next;
+        element->layer->elements.InsertBefore(next, element);
+    }
 }
 
 // --- depth -------------------------------------------------------------------------------------------------
@@ -177,9 +196,7 @@ void ChangeManagedLayer(CRoom& room, LayerInstanceElement& element, int32_t dept
     CInstance& instance = *element.instance;
     RoomLayer &from = *element.layer, &to = *Layer_GetManaged(room, depth);
     from.elements.Remove(&element);
-    instance.Has(INSTANCE_IN_DEACTIVATED_LIST) ? to.elements.AddLast(&element)
-                                               : to.elements.AddFirst(&element);
-    element.layer = &to;
+    Layer_PutInFront(to, element);
     PutOnLayer(instance, to);
     instance.depth = static_cast<float>(depth);
     if (from.elements.IsEmpty()) Layer_Destroy(room, from.id);
@@ -208,15 +225,10 @@ void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance) {
 
 namespace {
 
-bool IsOfDeactivatedInstance(LayerElement* element) {
-    const auto* holder = Element_As<LayerInstanceElement>(element);
-    return holder && holder->instance && holder->instance->Has(INSTANCE_DEACTIVATED);
-}
-
 void MoveDeactivatedToEnd(RoomLayer& layer) {
     for (LayerElement *element = layer.elements.Last(), *before; element; element = before) {
         before = element->previous;
-        if (!IsOfDeactivatedInstance(element)) continue;
+        if (!Layer_EndsAt(element)) continue;
         layer.elements.Remove(element);
         layer.elements.AddLast(element);
     }
@@ -225,10 +237,8 @@ void MoveDeactivatedToEnd(RoomLayer& layer) {
 void Merge(CRoom& room, RoomLayer& layer, RoomLayer& into) {
     for (LayerElement* element : layer.elements) {
         layer.elements.Remove(element);
-        into.elements.AddLast(element);
-        element->layer = &into;
-        const auto* holder = Element_As<LayerInstanceElement>(element);
-        if (holder && holder->instance) holder->instance->layer = into.id;
+        Layer_PutLast(into, *element);
+        if (CInstance* instance = Element_GetInstance(element)) instance->layer = into.id;
     }
     if (!room.deactivated.IsEmpty()) MoveDeactivatedToEnd(into);
     Layer_Drop(room, layer);
@@ -330,7 +340,7 @@ void CRoom::UpdateLayers() {
         layer->x += layer->hspeed;
         layer->y += layer->vspeed;
         for (LayerElement* element : layer->elements) {
-            if (IsOfDeactivatedInstance(element)) break; // so are all that follow
+            if (Layer_EndsAt(element)) break;
             Update(element, framesPerSecond);
         }
     }

@@ -13,6 +13,10 @@ RoomLayer* Layer_GetManaged(CRoom& room, int32_t depth);        // made when the
 RoomLayer* Layer_FindManaged(const CRoom& room, int32_t depth); // the first one; null when there is none
 void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth);
 
+// For an element that is in no row.
+void Layer_PutInFront(RoomLayer& layer, LayerInstanceElement& element); // or at the end while it sleeps
+void Layer_PutLast(RoomLayer& layer, LayerElement& element);
+
 constexpr int64_t MOST_TILEMAP_CELLS = 1 << 28;
 // A tilemap of a size below 1, or with more cells than that, has none.
 inline size_t Tilemap_CountCells(int32_t width, int32_t height) {

@@ -289,7 +289,9 @@ void Layer_CopyAll(CRoom& copy, const CRoom& source, bool isTemplate) {
         if (FX_GetHostOfStruct(layer.effect.Get())) copy.AddFXLayer(layer.id);
         if (layer.HasScript()) Layer_MakeScriptInstance();
         // Only a live room turns the elements round: templates hold them in reverse.
-        for (LayerElement* element : original->elements)
-            Layer_InsertElement(copy, layer, Copy(element), isTemplate);
+        using Elements = LinkedRow<LayerElement>::Walk;
+        Elements elements(original->elements, isTemplate ? Elements::FORWARDS : Elements::BACKWARDS);
+        while (LayerElement* element = elements.Next())
+            Layer_InsertElement(copy, layer, Copy(element), true);
     }
 }

@@ -138,23 +138,31 @@ SavedLayer Layer_ReadFromSave(CRoom& room, SaveReader& reader) {
 
 void Layer_WriteArrangement(RoomLayer& layer, SaveWriter& writer) {
     std::vector<LayerElement*> elements;
-    for (LayerElement* element : layer.elements)
-        if (IsSaved(*element)) elements.push_back(element);
+    std::vector<int64_t> places;
+    for (LayerElement* element : layer.elements) {
+        if (!IsSaved(*element)) continue;
+        elements.push_back(element);
+        places.push_back(element->place);
+    }
+    const SavedOrder order(std::move(places));
     writer.Count(elements.size());
     for (LayerElement* element : elements) {
         writer(static_cast<int32_t>(element->type));
         StreamArrangement(writer, *element);
+        writer.Added(SaveLayout::resumed, order.NumberOf(element->place));
     }
 }
 
 void Layer_ReadArrangement(CRoom& room, SavedLayer& saved, SaveReader& reader) {
     for (int32_t left = reader.ReadCount(NUMBER); left > 0; --left) {
-        std::unique_ptr<LayerElement> element = TakeNext(saved, reader);
+        std::unique_ptr<LayerElement> newElement = TakeNext(saved, reader);
+        LayerElement* element = newElement.get();
         StreamArrangement(reader, *element);
         if (!reader.Has(SaveLayout::arranged)) element->id = Layer_TakeElementID();
         if (element->id < 0 || element->id > HIGHEST_SAVED_ID || Layer_FindElement(&room, element->id))
             reader.Fail("no element can have this number");
-        Layer_InsertElement(room, *saved.layer, std::move(element), true);
+        Layer_InsertElement(room, *saved.layer, std::move(newElement), true);
+        if (reader.Has(SaveLayout::resumed)) element->place = reader.ReadInt32();
     }
     for (const auto& [type, waiting] : saved.elementsByType)
         if (!waiting.empty()) reader.Fail("an element has no place on its layer");

@@ -3,6 +3,7 @@
 // Sequences, particle systems, effects and methods are not saved.
 #pragma once
 
+#include <algorithm>
 #include <deque>
 #include <map>
 #include <memory>
@@ -14,6 +15,19 @@
 struct SavedLayer {
     RoomLayer* layer;
     std::map<int32_t, std::deque<std::unique_ptr<LayerElement>>> elementsByType;
+};
+
+// What decides an order in the running game, in a save by numbers from 0: another run counts differently. All
+// that a run gives are outside of them.
+class SavedOrder {
+  public:
+    explicit SavedOrder(std::vector<int64_t> all) : sorted(std::move(all)) { std::ranges::sort(sorted); }
+    int32_t NumberOf(int64_t one) const {
+        return static_cast<int32_t>(std::ranges::lower_bound(sorted, one) - sorted.begin());
+    }
+
+  private:
+    std::vector<int64_t> sorted;
 };
 
 void Layer_WriteToSave(RoomLayer& layer, SaveWriter& writer);

@@ -162,8 +162,7 @@ void Layer_Destroy(CRoom& room, int32_t layerID) {
 
     std::vector<CInstance*> newcomers;
     while (LayerElement* element = layer->elements.First()) {
-        const auto* holder = Element_As<LayerInstanceElement>(element);
-        if (holder && holder->instance) newcomers.push_back(holder->instance);
+        if (CInstance* instance = Element_GetInstance(element)) newcomers.push_back(instance);
         Layer_RemoveElement(room, *element, false);
     }
     Layer_Drop(room, *layer);
@@ -183,9 +182,10 @@ void Layer_FreeAll(CRoom& room) {
 
 namespace {
 
+int64_t FirstPlace = 0, LastPlace = int64_t(1) << 32; // that were given, on any layer
+
 bool IsOfActiveInstance(LayerElement* element) {
-    const auto* holder = Element_As<LayerInstanceElement>(element);
-    return holder && holder->instance && !holder->instance->Has(INSTANCE_DEACTIVATED);
+    return Element_GetInstance(element) && !Layer_EndsAt(element);
 }
 
 // Where others than instances join: behind the active instances. Null stands for the end of the row. There
@@ -203,6 +203,15 @@ LayerElement* FirstBehindInstances(const RoomLayer& layer) {
     return front;
 }
 
+// It shares the place of the one that it comes to stand before: only instances ever go back to theirs.
+void PutBehindInstances(RoomLayer& layer, LayerElement& element) {
+    LayerElement* next = FirstBehindInstances(layer);
+    element.layer = &layer;
+    element.place = next && !Layer_EndsAt(next) ? next->place : ++LastPlace;
+    layer.elements.InsertBefore(next, &element);
+    layer.newestOther = &element;
+}
+
 void TakeFromLayer(LayerElement& element) {
     RoomLayer& layer = *element.layer;
     if (layer.newestOther == &element)
@@ -212,19 +221,29 @@ void TakeFromLayer(LayerElement& element) {
 
 } // namespace
 
+void Layer_PutInFront(RoomLayer& layer, LayerInstanceElement& element) {
+    element.layer = &layer;
+    element.place = --FirstPlace;
+    Layer_EndsAt(&element) ? layer.elements.AddLast(&element) : layer.elements.AddFirst(&element);
+}
+
+void Layer_PutLast(RoomLayer& layer, LayerElement& element) {
+    element.layer = &layer;
+    element.place = ++LastPlace;
+    layer.elements.AddLast(&element);
+    if (!layer.newestOther && element.type != ELEMENT_INSTANCE) layer.newestOther = &element;
+}
+
 void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerElement> newElement,
                          bool atEnd) {
     LayerElement* element = newElement.release();
     auto* holder = Element_As<LayerInstanceElement>(element);
-    if (atEnd) {
-        layer.elements.AddLast(element);
-    } else if (holder) {
-        layer.elements.AddFirst(element);
-    } else {
-        layer.elements.InsertBefore(FirstBehindInstances(layer), element);
-        layer.newestOther = element;
-    }
-    element->layer = &layer;
+    if (atEnd)
+        Layer_PutLast(layer, *element);
+    else if (holder)
+        Layer_PutInFront(layer, *holder);
+    else
+        PutBehindInstances(layer, *element);
     CHECK_RULE(!Layer_FindElement(&room, element->id) || Layer_FindElement(&room, element->id) == element,
                "no two elements of a room have the same id");
     room.elementsById.Insert(element->id, element);
@@ -261,10 +280,7 @@ void Layer_MoveElement(CRoom& room, LayerElement& element, RoomLayer& layer) {
     if (element.layer == &layer) return;
     TakeFromLayer(element);
     Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(&element), false);
-    const auto* holder = Element_As<LayerInstanceElement>(&element);
-    if (!holder || !holder->instance) return;
-    holder->instance->layer = layer.id;
-    Layer_UpdateInstanceActivation(room, *holder->instance);
+    if (CInstance* instance = Element_GetInstance(&element)) instance->layer = layer.id;
 }
 
 void Layer_RemoveElement(CRoom& room, LayerElement& element, bool destroyInstance) {

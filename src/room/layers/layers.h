@@ -40,6 +40,7 @@ class LayerElement : public EngineObject {
     bool runtimeCreated = false; // what it shows is there: the instance is bound, the sequence plays
     std::string name;            // empty for none
     RoomLayer* layer = nullptr;
+    int64_t place = 0; // among those on its layer that are awake, also while it sleeps: the lower comes first
     LayerElement* next = nullptr;
     LayerElement* previous = nullptr;
 
@@ -85,6 +86,10 @@ struct LayerInstanceElement : LayerElementOf<ELEMENT_INSTANCE> {
     int32_t instanceID = -1;
     CInstance* instance = nullptr; // null until it is bound
 };
+inline CInstance* Element_GetInstance(LayerElement* element) { // null for other kinds, too
+    const auto* holder = Element_As<LayerInstanceElement>(element);
+    return holder ? holder->instance : nullptr;
+}
 
 struct LayerLegacyTilesElement : LayerElementOf<ELEMENT_LEGACY_TILES> {
     std::vector<RoomTile> tiles; // their backgrounds are sprites
@@ -154,6 +159,25 @@ struct LayerEffectInfo {
 
 // --- layers ---
 
+// Counts the instances, so that nobody looks for them among thousands of other elements.
+class LayerElements : public LinkedRow<LayerElement> {
+  public:
+    int32_t InstanceCount() const { return instanceCount; }
+    void AddFirst(LayerElement* element) { InsertBefore(First(), element); }
+    void AddLast(LayerElement* element) { InsertBefore(nullptr, element); }
+    void InsertBefore(LayerElement* position, LayerElement* element) {
+        LinkedRow::InsertBefore(position, element);
+        instanceCount += element->type == ELEMENT_INSTANCE;
+    }
+    void Remove(LayerElement* element) {
+        LinkedRow::Remove(element);
+        instanceCount -= element->type == ELEMENT_INSTANCE;
+    }
+
+  private:
+    int32_t instanceCount = 0;
+};
+
 class RoomLayer : public EngineObject {
   public:
     RoomLayer() = default;
@@ -177,7 +201,7 @@ class RoomLayer : public EngineObject {
     bool fxEnableRequest = true; // from the next one on
     std::unique_ptr<LayerEffectInfo> effectInfo;
     int32_t shader = -1;
-    LinkedRow<LayerElement> elements;    // owned
+    LayerElements elements;              // owned
     LayerElement* newestOther = nullptr; // of those elements that are no instances; null when that is unknown
     RoomLayer* next = nullptr;
     RoomLayer* previous = nullptr;
@@ -244,8 +268,17 @@ void Layer_AddInstanceByDepth(CRoom& room, CInstance& instance);
 void Layer_AddInstance(CRoom& room, RoomLayer& layer, CInstance& instance); // which takes the layer's depth
 void Layer_RemoveInstance(CRoom& room, CInstance& instance);
 void Layer_RemoveInstanceFromLayer(CRoom& room, RoomLayer& layer, CInstance& instance);
-void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance);      // after a change of its depth
-void Layer_UpdateInstanceActivation(CRoom& room, CInstance& instance); // after it fell asleep or woke
+void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance);    // after a change of its depth
+void Layer_PutToSleep(const CRoom& room, const CInstance& instance); // at the end of its layer
+// Those who are awake again go back to their places among the others.
+void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& instances);
+// Whether it is a sleeper behind whom only sleepers follow. Those who have fallen asleep in this stage still
+// stand among the others.
+inline bool Layer_EndsAt(LayerElement* element) {
+    constexpr uint32_t ASLEEP = INSTANCE_DEACTIVATED | INSTANCE_IN_DEACTIVATED_LIST;
+    const CInstance* instance = Element_GetInstance(element);
+    return instance && (instance->instanceFlags & ASLEEP) == ASLEEP;
+}
 // With `merge`, a managed layer that comes to one of the same depth joins it and is gone.
 void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge);
 

@@ -242,7 +242,7 @@ void draw_tilemap(RValue& result, CInstance* self, CInstance*, int argc, RValue*
     const Tilemap* tilemap = Begin(result, argc, 3, args);
     if (!tilemap || !RequireCells(*tilemap)) return;
     const float x = Arg_GetFloat(args, 1), y = Arg_GetFloat(args, 2);
-    Tilemap_DrawAt(ViewCull, *tilemap, x, y, static_cast<float>(Instance_GetDepth(self)));
+    Tilemap_DrawAt(*tilemap, x, y, static_cast<float>(Instance_GetDepth(self)));
 }
 
 void draw_tile(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {

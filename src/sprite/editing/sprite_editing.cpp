@@ -185,6 +185,10 @@ void CSprite::Assign(const CSprite& source) {
     smooth = source.smooth;
     preload = source.preload;
     precise = source.precise;
+    rotatedMask = source.rotatedMask;
+    masks = source.masks;
+    packedMasks = source.packedMasks;
+    packedMaskCount = source.packedMaskCount;
     xOrigin = source.xOrigin;
     yOrigin = source.yOrigin;
     frameCount = source.frameCount;
@@ -193,17 +197,12 @@ void CSprite::Assign(const CSprite& source) {
     bitmaps = source.bitmaps;
     CreateTextures();
     CreateFrameEntries();
-    CreateMasks();
     if (source.nineSlice) SetNineSlice(source.nineSlice->Clone());
 }
 
 void CSprite::MakeEditable() {
     if (IsEditable()) return;
     if (!ReadBackFrames()) return bitmaps.clear();
-    // A frame that is stored smaller than it is shown gets the pixels that it covers, as masks and saved
-    // files count in those.
-    for (size_t frame = 0; frame < bitmaps.size(); ++frame)
-        bitmaps[frame].Resize(frameEntries[frame]->fullWidth, frameEntries[frame]->fullHeight);
     frameEntries.clear();
     CreateTextures();
     CreateFrameEntries();

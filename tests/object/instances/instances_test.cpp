@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <random>
 
 #include "object/builtin_tables.h"
@@ -26,6 +27,12 @@ class Instances : public ObjectWorld {
              WZObjectBase* object = walk.Current(); walk.Next())
             ids += std::to_string(Object_AsInstance(object)->id - FIRST_INSTANCE_ID);
         return ids;
+    }
+    template<class List> static std::vector<CInstance*> Gather(const List& list) {
+        std::vector<CInstance*> instances;
+        for (CInstance* instance : list)
+            instances.push_back(instance);
+        return instances;
     }
 };
 
@@ -317,6 +324,28 @@ TEST_F(Instances, AreFoundByTarget) {
     EXPECT_TRUE(found.empty());
 }
 
+TEST_F(Instances, WakeWhereTheyStoodAmongTheirKind) {
+    const int parent = NewObject(), child = NewObject(parent);
+    for (int object : {parent, child, parent, child, parent})
+        Create(object, -LastInstanceID); // in the room they stand the other way round
+    const auto each = [](std::initializer_list<int> numbers, void (CInstance::*change)()) {
+        for (int number : numbers)
+            (CInstance_FindById(FIRST_INSTANCE_ID + number)->*change)();
+    };
+    each({1, 2, 4}, &CInstance::Deactivate);
+    EndStage();
+    EXPECT_EQ(Walk(parent), "35");
+    Create(parent);
+    CInstance_FindById(FIRST_INSTANCE_ID + 4)->ChangeObject(parent, false);
+    EndStage();
+    each({1, 2, 4}, &CInstance::Activate);
+    EndStage();
+    EXPECT_EQ(Walk(parent), "123564") << "who has changed comes last";
+    Log(parent, EVENT_STEP, STEP_NORMAL);
+    EventPass().Perform(EVENT_STEP, STEP_NORMAL);
+    EXPECT_EQ(TakeLog(), "1:3.0 3:3.0 5:3.0 6:3.0 4:3.0 2:3.0");
+}
+
 TEST_F(Instances, ThatOnlyNodOffLeaveNothingToPutInOrder) {
     CInstance* instance = Create(NewObject());
     instance->Deactivate();
@@ -377,6 +406,14 @@ TEST_F(Instances, KeepTheirNumbersInOrderWhileTheCrowdChanges) {
             if (place++ == number) {
                 ASSERT_EQ(Instance_GetNth(number), one) << turn;
             }
+        const auto inTurn = [before = int64_t(0)](const CInstance* one) mutable {
+            return std::exchange(before, one->turn) < one->turn;
+        };
+        for (int object : objects) {
+            const std::vector<CInstance*> own = Gather(Object_Get(object)->instances),
+                                          family = Gather(Object_Get(object)->instancesWithDescendants);
+            ASSERT_TRUE(std::ranges::all_of(own, inTurn) && std::ranges::all_of(family, inTurn)) << turn;
+        }
     }
 }
 

@@ -72,12 +72,30 @@ TEST_F(DrawEvents, ComeInTheOrderOfTheFrame) {
 
 TEST_F(DrawEvents, LayersDecideWhatIsDrawn) {
     EXPECT_EQ(Frame(), "2:8.0 3:8.0 1:8.0");
-    Instance(2)->Deactivate(); // still in front of the others: they wait for the end of the stage
-    EXPECT_EQ(Frame(), "1:8.0");
+    Instance(2)->Deactivate(); // and still stands in front of the other one
+    EXPECT_EQ(Frame(), "3:8.0 1:8.0");
     EndStage();
     EXPECT_EQ(Frame(), "3:8.0 1:8.0");
     live->layers.Last()->visible = false;
     EXPECT_EQ(Frame(), "1:8.0");
+}
+
+TEST_F(DrawEvents, ReachInstancesBehindOtherElements) {
+    On(0, EVENT_DRAW, DRAW_NORMAL, [](CInstance*) {});
+    Log(0, EVENT_DRAW, DRAW_GUI);
+    Layer_AddElementAtDepth(*live, 50, std::make_unique<LayerSpriteElement>(), true, true);
+    CInstance* diver = Create(0, 49);
+    diver->SetDepth(50);
+    EndStage();
+    ASSERT_THAT(Describe(*live), testing::HasSubstr("@50[sprite i11]"));
+    EXPECT_EQ(Frame(), "2:8.64 3:8.64 11:8.64 1:8.64");
+
+    // What is made while somebody falls asleep does not come between the others.
+    RoomLayer& far = *live->layers.Last();
+    Instance(2)->Deactivate();
+    Layer_AddElement(*live, far, std::make_unique<LayerSpriteElement>(), true);
+    EXPECT_THAT(Describe(*live), testing::HasSubstr("[i2 i3 sprite]"));
+    EXPECT_EQ(Frame(), "3:8.64 11:8.64 1:8.64");
 }
 
 TEST_F(DrawEvents, LayersAreDrawnAtTheirDepth) {

@@ -48,19 +48,63 @@ TEST_F(Layers, ElementsKeepTheOrderOfTheirKinds) {
     EXPECT_EQ(Now(), "Actors:0[i11 i2 sprite tile i1] Assets:100[tile tile sprite]");
     Instance(1)->Activate();
     EndStage();
-    EXPECT_EQ(Now(), "Actors:0[i1 i11 i2 sprite tile] Assets:100[tile tile sprite]");
+    EXPECT_EQ(Now(), "Actors:0[i11 i1 i2 sprite tile] Assets:100[tile tile sprite]");
 
     // The newest comes first, also after others have gone.
     const auto remove = [&](LayerElement* element) { Layer_RemoveElement(*live, *element, false); };
     remove(actors.elements.Last()->previous);
     Layer_AddElement(*live, actors, std::make_unique<LayerSpriteElement>(), true);
-    EXPECT_EQ(Now(), "Actors:0[i1 i11 i2 sprite tile] Assets:100[tile tile sprite]");
+    EXPECT_EQ(Now(), "Actors:0[i11 i1 i2 sprite tile] Assets:100[tile tile sprite]");
     remove(actors.elements.Last()->previous);
     remove(actors.elements.Last());
     Instance(11)->Deactivate();
     EndStage();
     Layer_AddElement(*live, actors, std::make_unique<LayerTileElement>(), true);
     EXPECT_EQ(Now(), "Actors:0[i1 i2 tile i11] Assets:100[tile tile sprite]");
+}
+
+// With culling, some fall asleep and some wake in every step.
+TEST_F(Layers, PutThoseWhoWakeBackAmongTheOthers) {
+    const int32_t actors = live->layers.First()->id;
+    const auto sleep = [](std::initializer_list<int> numbers) {
+        for (int number : numbers)
+            Instance(number)->Deactivate();
+        EndStage();
+    };
+    const auto wake = [](std::initializer_list<int> numbers) {
+        for (int number : numbers)
+            Instance(number)->Activate();
+        EndStage();
+    };
+    for (int count = 0; count < 4; ++count)
+        Instance_CreateOnLayer(0, 0, 0, actors);
+    ASSERT_THAT(Now(), testing::StartsWith("Actors:0[i14 i13 i12 i11 i1 i2]"));
+    sleep({1, 14, 12});
+    sleep({2, 13});
+    Instance_CreateOnLayer(0, 0, 0, actors);
+    Layer_AddElement(*live, *live->layers.First(), std::make_unique<LayerTileElement>(), true);
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i15 i11 tile i1 i12 i14 i2 i13]"));
+    wake({2, 12, 14});
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i15 i14 i12 i11 i2 tile i1 i13]"));
+    wake({1, 13});
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i15 i14 i13 i12 i11 i1 i2 tile]"));
+
+    // Who changes layers comes to the front, also asleep.
+    sleep({2, 11});
+    Layer_MoveElement(*live, *Layer_FindInstanceElement(live, FIRST_INSTANCE_ID + 2), *live->layers.Last());
+    wake({2, 11});
+    EXPECT_EQ(Now(), "Actors:0[i15 i14 i13 i12 i11 i1 tile] Assets:100[i2 tile tile sprite]");
+    // One that came behind the others by its depth wakes there.
+    CInstance* diver = Create(0, 49);
+    Layer_AddElementAtDepth(*live, 50, std::make_unique<LayerSpriteElement>(), true, true);
+    diver->SetDepth(50);
+    EndStage();
+    ASSERT_THAT(Now(), testing::HasSubstr("@50[sprite i16]"));
+    sleep({16});
+    Create(0, 50);
+    Layer_AddElementAtDepth(*live, 50, std::make_unique<LayerTileElement>(), true, true);
+    wake({16});
+    EXPECT_THAT(Now(), testing::HasSubstr("@50[i17 tile sprite i16]"));
 }
 
 TEST_F(Layers, InstancesFollowTheirDepth) {

@@ -118,6 +118,31 @@ TEST_P(RoomSwitching, TheOrderOfDrawingStays) {
     }
 }
 
+// Also those who were in the other room meanwhile, where they stand behind the room's own.
+TEST_P(RoomSwitching, APauseLeavesTheInstancesOfAnObjectInTheirOrder) {
+    GameBuilder game = ThreeInARow(true);
+    game.objects[0].events.clear();
+    game.objects[0].depth = 5;
+    game.rooms[1] = RoomWith("room_next", {{"obj", 9, 0, 100009}});
+    PlayedGame played(game);
+    const auto order = [] {
+        std::string order;
+        for (const CInstance* instance : Object_Get(0)->instances)
+            order += std::to_string(int(instance->x));
+        return order;
+    };
+    for (int x : {4, 5}) { // in the room they come before the others, the last one first
+        CInstance* instance = Instance_CreateAtDepth(0, float(x), 0, -x);
+        instance->Set(INSTANCE_PERSISTENT);
+    }
+    Instance(1)->Set(INSTANCE_PERSISTENT);
+    Instance_CreateAtDepth(0, 6, 0, -6);
+    GoTo(played, 1);
+    EXPECT_EQ(order(), "9145");
+    GoTo(played, 0);
+    EXPECT_EQ(order(), "123456");
+}
+
 TEST(RoomEnd, CleansUpOnceAndDropsTheDead) {
     GameBuilder game;
     game.objects = {{.name = "obj_part", .events = {{"CleanUp", Note("part")}}},

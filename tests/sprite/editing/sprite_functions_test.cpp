@@ -145,6 +145,33 @@ TEST(SpriteFunctions, TellAndChangeWhatASpriteIsLike) {
     EXPECT_FALSE(page->gpu);
 }
 
+TEST(SpriteFunctions, CopySpritesWithTheirMasksAndTheirSpeed) {
+    packer::GameBuilder builder = DotGame();
+    builder.sprites[0].speed = 12;
+    builder.sprites[0].collision = packer::CollisionShape::precise;
+    builder.sprites.push_back(builder.sprites[0]);
+    builder.sprites[1].name = "spr_box";
+    builder.sprites[1].collision = packer::CollisionShape::rotatedRectangle;
+    PlayedGame game(builder);
+    const auto masksOf = [](int sprite) {
+        CSprite& shown = *Sprite_Get(sprite);
+        shown.UnpackMasks();
+        return std::pair(shown.masks.pixels, shown.rotatedMask);
+    };
+    const int copy = int(Call("sprite_duplicate", {0}).real), box = int(Call("sprite_duplicate", {1}).real);
+    EXPECT_EQ(masksOf(copy), masksOf(0));
+    EXPECT_EQ(masksOf(box), masksOf(1));
+    const int merged = int(Call("sprite_duplicate", {0}).real);
+    Call("sprite_merge", {merged, copy});
+    EXPECT_EQ(masksOf(merged).first.size(), 4u * 16) << "new frames have masks of their own";
+
+    Call("sprite_set_speed", {box, 30, 0});
+    Call("sprite_collision_mask", {copy, false, 2, 0, 0, 3, 3, 2, 0}); // an ellipse
+    Call("sprite_assign", {box, copy});
+    EXPECT_EQ(masksOf(box), masksOf(copy));
+    Check({{"sprite_get_speed", {copy}, "12"}, {"sprite_get_speed", {box}, "30"}});
+}
+
 TEST(SpriteFunctions, AddFilesOfEveryFormat) {
     const OwnSaveArea files;
     PlayedGame game(DotGame());
