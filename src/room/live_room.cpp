@@ -71,7 +71,8 @@ void Room_DeleteLive(int32_t index) {
     if (index < 0 || static_cast<size_t>(index) >= LiveRoomSlots.size() || !LiveRoomSlots[index]) return;
     CRoom* room = LiveRoomSlots[index].get();
     CRoom* before = CurrentRoom;
-    Room_SetCurrent(room); // for what the events do
+    Room_SetCurrent(room); // for what the events do, which may save the game
+    const int32_t indexBefore = std::exchange(CurrentRoomIndex, index);
     constexpr uint32_t WITHOUT_EVENT = INSTANCE_DESTROYED | INSTANCE_DEACTIVATED | INSTANCE_PERSISTENT;
     if (LayersEnabled)
         for (CInstance* instance : room->active)
@@ -87,6 +88,7 @@ void Room_DeleteLive(int32_t index) {
             Cameras.DestroyCamera(camera->id);
     LiveRoomSlots[index].reset();
     Room_SetCurrent(before == room ? nullptr : before);
+    CurrentRoomIndex = indexBefore;
 }
 
 // --- copies ------------------------------------------------------------------------------------------------

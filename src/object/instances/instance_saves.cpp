@@ -77,7 +77,8 @@ void CInstance_Deserialise(const SavedInstance& saved) {
     CInstance* instance = saved.instance;
     instance->BeginAnew(saved.object);
     // A sequence shows and hides its actors, and would no longer show them again.
-    const uint32_t own = NOT_FROM_SAVE | (saved.flags & INSTANCE_IN_SEQUENCE ? INSTANCE_VISIBLE : 0);
+    uint32_t own = NOT_FROM_SAVE;
+    if (saved.flags & INSTANCE_IN_SEQUENCE) own |= INSTANCE_VISIBLE;
     instance->instanceFlags = (saved.flags & ~own) | (instance->instanceFlags & own);
 
     SaveReader reader(saved.fields);

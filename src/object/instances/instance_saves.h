@@ -20,8 +20,9 @@ struct SavedInstance {
     std::vector<SavedVariable> variables;
     CInstance* instance = nullptr; // that it becomes
 
-    // It was saved during the stage in which it ended.
-    bool IsDead() const { return flags & (INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP); }
+    // It was saved during the stage in which it ended. With its room all clean up, and may save the game
+    // there.
+    bool IsDead() const { return flags & (INSTANCE_DEAD | INSTANCE_DESTROY_RAN); }
 };
 
 void CInstance_Serialise(CInstance& instance, SaveWriter& writer);

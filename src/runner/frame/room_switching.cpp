@@ -372,9 +372,11 @@ void ContinueRoom() {
     CRoom* room = Room_Current();
     if (!room) return;
     if (room->progress.stage > ROOM_RUNS && RoomChangeRequest != ROOM_CHANGE_NONE)
-        SwitchRoom(RoomChangeRequest);
-    else
-        FinishBeginning(*room);
+        return SwitchRoom(RoomChangeRequest);
+    for (CInstance* instance :
+         room->active) // the game that was ending goes on, and their end is still to come
+        instance->Set(INSTANCE_CLEANED_UP, false);
+    FinishBeginning(*room);
 }
 
 // --- the game ----------------------------------------------------------------------------------------------

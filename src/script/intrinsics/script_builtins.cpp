@@ -20,8 +20,9 @@ bool IsBuiltin(int id) { return id >= 0 && id < static_cast<int>(BuiltinFunction
 int FunctionIdIn(const RValue* args) {
     if (RValue_GetKind(args[0]) != VALUE_OBJECT) return Arg_GetInt32(args, 0);
     ScopedValue number;
-    const bool isNumber = JS_ToNumber(number, args[0]) == JS_DONE && !std::isnan(number.real);
-    return isNumber ? Real_ToInt32(number.real) : -1;
+    if (JS_ToNumber(number, args[0]) != JS_DONE) return -1;
+    const double id = RValue_ToReal(number);
+    return std::isnan(id) ? -1 : Real_ToInt32(id);
 }
 
 void Execute(RValue& result, CInstance* self, CInstance* other, const RValue& function, int argc,
