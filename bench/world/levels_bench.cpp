@@ -6,6 +6,7 @@
 #include "object/instances/instance_services.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
+#include "runner/frame/update_stages.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/saved_game.h"
 #include "support/played_game.h"
@@ -58,6 +59,31 @@ void DeathsInCrowd(benchmark::State& state) {
     }
 }
 BENCHMARK(DeathsInCrowd)->Arg(1000)->Arg(10'000)->Arg(100'000)->Unit(benchmark::kMicrosecond);
+
+// What a pause does, and what games do in every frame that let all sleep who are far from the player. So many
+// of a crowd fall asleep and so many wake.
+void SleepAndWake(benchmark::State& state, bool all) {
+    PlayedGame played(eventful::EventfulGame(true));
+    RoomLayer& layer = *Layer_Create(*Room_Current(), 50, "Crowd");
+    std::vector<CInstance*> crowd;
+    for (int number = 0; number < state.range(0); ++number)
+        crowd.push_back(Instance_CreateOnLayer(eventful::MOVER, 0, 0, layer.id));
+    const size_t count = all ? crowd.size() : 10;
+    size_t next = 0;
+    const auto forNext = [&](void (CInstance::*change)()) {
+        for (size_t i = 0; i < count; ++i)
+            (crowd[next++ * 7919 % crowd.size()]->*change)();
+    };
+    for (auto _ : state) {
+        forNext(&CInstance::Deactivate);
+        UpdateActiveLists();
+        next -= count;
+        forNext(&CInstance::Activate);
+        UpdateActiveLists();
+    }
+}
+BENCHMARK_CAPTURE(SleepAndWake, all, true)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(SleepAndWake, ten, false)->Arg(1000)->Arg(10'000)->Unit(benchmark::kMicrosecond);
 
 // Each instance has a depth of its own, and with it a layer that has no name.
 void FindLayerByName(benchmark::State& state) {

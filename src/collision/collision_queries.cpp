@@ -9,6 +9,7 @@
 #include "collision/collision_tree.h"
 #include "core/directions.h"
 #include "data/structures/ds_lists.h"
+#include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/instances/newcomers.h"
 #include "object/objects.h"
@@ -148,6 +149,29 @@ CInstance* SelectWhere(int32_t target, IsInside isInside, Test test, FoundInstan
     }
 }
 
+// Bringing the tree up to date after everybody has moved costs as much as asking everybody a few times.
+bool IsOneOfMany() {
+    constexpr int FEW = 8;
+    static int64_t pass = 0;
+    static int searches = 0; // in this pass
+    if (std::exchange(pass, EventPassCounter) != EventPassCounter) searches = 0;
+    return ++searches > FEW;
+}
+
+// The answer depends on the order of the object's list: the tree only says who comes into question.
+template<class Test>
+CInstance* SelectInTurn(int32_t target, const TreeBox& area, Test test, FoundInstances* found) {
+    if (target == TARGET_ALL || !IsOneOfMany() || PrepareQuery(target) != Method::tree)
+        return SelectOneByOne(target, test, found);
+    GatheredInstances inside;
+    g_CollisionTree.SearchBy(Overlaps(area), [&](CInstance* instance) {
+        if (Instance_IsOfTarget(*instance, target)) inside.push_back(instance);
+        return true;
+    });
+    std::ranges::sort(inside, {}, &CInstance::turn);
+    return Select(inside, test, found);
+}
+
 } // namespace
 
 // --- shapes ------------------------------------------------------------------------------------------------
@@ -179,7 +203,7 @@ CInstance* Collision_FindPoint(CInstance* caller, float x, float y, int32_t targ
     const auto test = [=](CInstance* instance) {
         return !(notMe && instance == caller) && Instance_CollidePoint(*instance, x, y, precise);
     };
-    return SelectOneByOne(target, test, found);
+    return SelectInTurn(target, CollisionTree_Around(x, y, x, y), test, found);
 }
 
 CInstance* Collision_FindEllipse(CInstance* caller, float x1, float y1, float x2, float y2, int32_t target,
@@ -187,7 +211,7 @@ CInstance* Collision_FindEllipse(CInstance* caller, float x1, float y1, float x2
     const auto test = [=](CInstance* instance) {
         return !(notMe && instance == caller) && Instance_CollideEllipse(*instance, x1, y1, x2, y2, precise);
     };
-    return SelectOneByOne(target, test, found);
+    return SelectInTurn(target, CollisionTree_Around(x1, y1, x2, y2), test, found);
 }
 
 CInstance* Collision_InstancePosition(float x, float y, int32_t target, FoundInstances* found) {

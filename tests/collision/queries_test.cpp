@@ -52,17 +52,28 @@ TEST_F(Queries, MissNobodyInTheTree) {
         const float x1 = place(), y1 = place(), x2 = random() % 3 ? x1 + float(random() % 50) : x1;
         const float y2 = y1 + float(random() % 100) - 50;
 
-        FoundInstances rectangle, line, touched;
+        FoundInstances rectangle, line, touched, ellipse, point;
         Collision_FindRectangle(nullptr, x1, y1, x2, y2, target, true, false, &rectangle);
         Collision_FindLine(nullptr, x1, y1, x2, y2, target, true, false, &line);
         Collision_InstancePlace(caller, x1, y1, target, &touched);
+        Collision_FindEllipse(nullptr, x1, y1, x2, y2, target, true, false, &ellipse);
+        Collision_FindPoint(nullptr, x1, y1, target, true, false, &point);
         const bool isMeeting = Collision_PositionMeeting(x1, y1, target);
-        const auto expect = [&](FoundInstances found, const char* name, const auto& test) {
+        const auto select = [&](const auto& test) {
             FoundInstances expected;
             std::ranges::copy_if(instances, std::back_inserter(expected), test);
-            ASSERT_THAT(found, testing::UnorderedElementsAreArray(expected)) << name << " " << round;
+            return expected;
+        };
+        const auto expect = [&](FoundInstances found, const char* name, const auto& test) {
+            ASSERT_THAT(found, testing::UnorderedElementsAreArray(select(test))) << name << " " << round;
             hits += found.size();
         };
+        // These come in the order of the object's list.
+        EXPECT_EQ(ellipse,
+                  select([&](CInstance* i) { return Instance_CollideEllipse(*i, x1, y1, x2, y2, true); }))
+            << round;
+        EXPECT_EQ(point, select([&](CInstance* i) { return Instance_CollidePoint(*i, x1, y1, true); }))
+            << round;
         expect(rectangle, "rectangle",
                [&](CInstance* i) { return Instance_CollideRectangle(*i, x1, y1, x2, y2, true); });
         expect(line, "line", [&](CInstance* i) { return Instance_CollideLine(*i, x1, y1, x2, y2, true); });

@@ -1,6 +1,8 @@
 // Deactivated instances keep their place and their variables, but nothing happens to them until they are
 // activated again. Either change counts at once; the room moves the instance to its other list at the end of
 // the stage.
+#include <algorithm>
+
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
 
@@ -69,6 +71,22 @@ const InstanceSnapshot& Instance_DeactivatedSnapshot() {
     return snapshot;
 }
 
+// --- many instances ----------------------------------------------------------------------------------------
+
+void Instance_ActivateWhere(const std::function<bool(CInstance& sleeper)>& isMeant) {
+    std::vector<CInstance*> sleepers;
+    for (CInstance* instance : Instance_DeactivatedSnapshot()) {
+        if (!isMeant(*instance)) continue;
+        if (instance->Has(INSTANCE_IN_DEACTIVATED_LIST))
+            sleepers.push_back(instance);
+        else
+            instance->Activate();
+    }
+    std::ranges::sort(sleepers, {}, &CInstance::turn); // until the stage ends, they are found as they wake
+    for (CInstance* instance : sleepers)
+        instance->Activate();
+}
+
 // --- what a target names -----------------------------------------------------------------------------------
 
 namespace {
@@ -88,7 +106,8 @@ void Instance_ActivateTarget(WZObjectBase* self, WZObjectBase* other, int32_t ta
     } else if (target >= FIRST_INSTANCE_ID) {
         ActivateUnlessDead(CInstance_FindById(target));
     } else if (target >= 0 || target == TARGET_ALL) {
-        for (CInstance* instance : Instance_DeactivatedSnapshot())
-            if (target == TARGET_ALL || Instance_IsOfTarget(*instance, target)) instance->Activate();
+        Instance_ActivateWhere([=](const CInstance& instance) {
+            return target == TARGET_ALL || Instance_IsOfTarget(instance, target);
+        });
     }
 }

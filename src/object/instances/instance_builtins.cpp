@@ -144,12 +144,10 @@ void instance_activate_object(RValue&, CInstance* self, CInstance* other, int, R
 
 void instance_activate_region(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const Region region(args);
-    for (CInstance* instance : Instance_DeactivatedSnapshot()) {
-        const bool holds = instance->HasShape()
-                               ? region.HoldsBoxOf(instance)
-                               : region.Holds(instance->x, instance->y, instance->x, instance->y);
-        if (holds) instance->Activate();
-    }
+    Instance_ActivateWhere([&](CInstance& instance) {
+        return instance.HasShape() ? region.HoldsBoxOf(&instance)
+                                   : region.Holds(instance.x, instance.y, instance.x, instance.y);
+    });
 }
 
 void instance_deactivate_all(RValue&, CInstance* self, CInstance*, int, RValue* args) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "object/instance.h"
@@ -57,6 +58,7 @@ CInstance* Instance_Furthest(float x, float y, int32_t target);
 // --- sleep ---
 
 void Instance_ActivateTarget(WZObjectBase* self, WZObjectBase* other, int32_t target);
+void Instance_ActivateWhere(const std::function<bool(CInstance& sleeper)>& isMeant);
 
 // The living and the deactivated instances of the room, gathered again only after something has changed. A
 // list stays as it is while its caller walks it, even when that activates or deactivates instances, until the

@@ -375,6 +375,12 @@ TEST_F(Instances, WakeWhereTheyStoodAmongTheirKind) {
     Log(parent, EVENT_STEP, STEP_NORMAL);
     EventPass().Perform(EVENT_STEP, STEP_NORMAL);
     EXPECT_EQ(TakeLog(), "1:3.0 3:3.0 5:3.0 6:3.0 4:3.0 2:3.0");
+
+    each({1, 2, 3, 4, 5, 6}, &CInstance::Deactivate);
+    EndStage();
+    Instance_ActivateTarget(nullptr, nullptr, TARGET_ALL);
+    EXPECT_EQ(Instance_FindLiving(nullptr, nullptr, parent, 0)->id, A)
+        << "already in the event that wakes them";
 }
 
 TEST_F(Instances, ThatOnlyNodOffLeaveNothingToPutInOrder) {
