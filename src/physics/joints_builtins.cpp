@@ -1,5 +1,7 @@
 // Joints as game code makes and steers them. Anchors are places in the room, in pixels; speeds of motors,
 // forces and axes go to the library as they are.
+#include <optional>
+
 #include "core/directions.h"
 #include "object/objects.h"
 #include "physics/builtin_tables.h"
@@ -30,22 +32,30 @@ CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* othe
     return found;
 }
 
-// The first two arguments name the instances; the others are the routine's further parameters.
-template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    result = RValue::Real(-1);
-    const CInstance* first = Physics_FindInstance(Arg_GetInt32(args, 0), self, other);
-    const CInstance* second = first ? Physics_FindInstance(Arg_GetInt32(args, 1), self, other) : nullptr;
+// Nothing after a runtime error.
+std::optional<Ends> FindEnds(const int32_t (&targets)[2], CInstance* self, CInstance* other) {
+    const CInstance* first = Physics_FindInstance(targets[0], self, other);
+    const CInstance* second = first ? Physics_FindInstance(targets[1], self, other) : nullptr;
     CPhysicsWorld* world = second ? Physics_NeedWorld() : nullptr;
-    if (!world) return;
+    if (!world) return {};
     for (const CInstance* instance : {first, second})
         if (!instance->physicsObject || &instance->physicsObject->world != world) {
             const std::string_view name = Function_CurrentName();
             Error_Raise("%s: An instance does not have an associated physics representation",
                         name == "physics_joint_rope_create" ? "physics_rope_distance_create" : name.data());
-            return;
+            return {};
         }
-    Ends ends{*world, first->physicsObject->body, second->physicsObject->body};
-    Builtin_CallOn(result, Routine, args, 2, [&] { return &ends; });
+    return Ends{*world, first->physicsObject->body, second->physicsObject->body};
+}
+
+// The first two arguments name the instances; the others are the routine's further parameters.
+template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
+    const int32_t targets[] = {Arg_GetInt32(args, 0), Arg_GetInt32(args, 1)};
+    std::optional<Ends> ends;
+    Physics_Call(result, Routine, args, 2, [&] {
+        const std::optional<Ends> found = FindEnds(targets, self, other);
+        return found ? &ends.emplace(*found) : nullptr;
+    });
 }
 
 bool Accept(std::initializer_list<b2Vec2> points) {

@@ -5,6 +5,7 @@
 #include "graphics/images/image_sizes.h"
 #include "graphics/surfaces/surfaces.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/editing/sprite_adding.h"
 #include "sprite/sprite_arguments.h"
@@ -167,11 +168,11 @@ constexpr BuiltinRow TABLE[] = {
     {"sprite_add", sprite_add, 6},
     {"sprite_replace", sprite_replace, 7},
     {"sprite_create_from_surface", sprite_create_from_surface, 9},
-    {"sprite_add_from_surface", sprite_add_from_surface, 8},
+    {"sprite_add_from_surface", StructsAsNumbers<sprite_add_from_surface>, 8},
     {"sprite_duplicate", sprite_duplicate, 1},
-    {"sprite_assign", sprite_assign, 2},
-    {"sprite_merge", sprite_merge, 2},
-    {"sprite_set_alpha_from_sprite", sprite_set_alpha_from_sprite, 2},
+    {"sprite_assign", StructsAsNumbers<sprite_assign>, 2},
+    {"sprite_merge", StructsAsNumbers<sprite_merge>, 2},
+    {"sprite_set_alpha_from_sprite", StructsAsNumbers<sprite_set_alpha_from_sprite>, 2},
     {"sprite_delete", sprite_delete, 1},
     {"sprite_save", sprite_save, 3},
     {"sprite_save_strip", sprite_save_strip, 2},
