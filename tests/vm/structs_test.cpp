@@ -246,11 +246,13 @@ TEST(Structs, AnIndexThatIsNoNumberOfAnElementIsAnError) {
                          {"write_inner", tries(Array({1, 2}), Set(place[index][0], 9))},
                          {"read", tries(Array({1, 2}), Set(Local("c"), place[index]))},
                          {"write_number", tries(5, Set(place[index], 9))}});
-        for (const double number : {std::nan(""), HUGE_VAL, -HUGE_VAL, 3e9}) {
-            const std::vector<RValue> arguments = {RValue::Real(number)};
+        for (const RValue& number :
+             {RValue::Real(std::nan("")), RValue::Real(HUGE_VAL), RValue::Real(-HUGE_VAL), RValue::Real(3e9),
+              RValue::Int64(int64_t{1} << 32)}) {
+            const std::string what = " " + place.variable + " " + Program::TextOf(number);
             for (const char* script : {"write", "write_inner", "read"})
-                EXPECT_EQ(program.Answer(script, arguments), "[ 1,2 ]") << script << place.variable << number;
-            EXPECT_EQ(program.Answer("write_number", arguments), "5") << place.variable << number;
+                EXPECT_EQ(program.Answer(script, {number}), "[ 1,2 ]") << script << what;
+            EXPECT_EQ(program.Answer("write_number", {number}), "5") << what;
         }
     }
 }

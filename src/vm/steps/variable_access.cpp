@@ -72,10 +72,9 @@ WZObjectBase* VMAccess::ObjectOfTarget() const {
 }
 
 int VM_IndexOf(const RValue& value) {
-    const bool isInteger = RValue_GetKind(value) == VALUE_INT32;
-    const int index =
-        isInteger ? value.int32 : VM_Convert(VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32), value).int32;
-    return index == WHOLE_VALUE ? -1 : index;
+    constexpr uint32_t TO_INTEGER = VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32);
+    const int64_t index = RValue_IsNumber(value) ? VM_PlainIndex(value) : VM_Convert(TO_INTEGER, value).int32;
+    return index > WHOLE_VALUE && index <= INT32_MAX ? static_cast<int>(index) : -1;
 }
 
 // --- places -----------------------------------------------------------------------------------------------

@@ -45,8 +45,8 @@ RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& 
 // Argument `slot` of the function that lies `depth` scopes further out, or null.
 RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id);
 
-// An array index as the integer that it counts as. -1 for an infinite one or what is no number, which as an
-// integer would stand for the whole variable.
+// An array index as the integer that it counts as. -1 for one that is too large or no number, which as an
+// integer could stand for the whole variable.
 int VM_IndexOf(const RValue& value);
 
 // --- references to elements, between the instructions that take an array of arrays apart ---
