@@ -42,7 +42,6 @@ struct InputDefinition {
     int RecordSize() const { return (bits + 7) / 8; }
 } Defined;
 
-// With a definition of their own: a game that has left may define its next one while these are still read.
 struct InputRecords {
     InputDefinition definition;
     int playerCount = 0;
@@ -160,9 +159,10 @@ void RollbackInput_Clear() { Inputs = {}; }
 
 std::span<const uint8_t> RollbackInput_ReadLocal() {
     Inputs.local.assign(Inputs.definition.RecordSize(), 0);
-    for (const RollbackInputDef& entry :
-         Inputs.definition.entries) // the mouse can be anywhere outside the window
-        WriteEntry(Inputs.local, entry, std::clamp(ReadDevice(entry), 0, (1 << entry.width) - 1));
+    for (const RollbackInputDef& entry : Inputs.definition.entries) {
+        const int highest = (1 << entry.width) - 1; // the mouse can be anywhere outside the window
+        WriteEntry(Inputs.local, entry, std::clamp(ReadDevice(entry), 0, highest));
+    }
     return Inputs.local;
 }
 

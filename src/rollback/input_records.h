@@ -8,9 +8,7 @@
 
 #include "value/rvalue.h"
 
-// --- the definition of the next session, until it starts playing. Each variable of the struct is a label
-// with
-// --- a constant, or with an array of them ---
+// --- the definition. Each variable of the struct is a label with a constant, or with an array of them ---
 void RollbackInput_Define(const WZObjectBase& labels);
 // In a sync test these are read from this machine's devices in place of the player's record.
 void RollbackInput_DefineMock(int player, const WZObjectBase& labels);
@@ -19,7 +17,8 @@ void RollbackInput_ForgetDefinition();
 int RollbackInput_Size(); // of one player's record, in bytes
 
 // --- the records. Those of all players lie one after the other ---
-void RollbackInput_Allocate(int playerCount); // they keep to what is defined now
+// By what is defined now: these stay readable while the game defines its next session.
+void RollbackInput_Allocate(int playerCount);
 void RollbackInput_Clear();
 std::span<const uint8_t> RollbackInput_ReadLocal(); // good until the next call
 std::span<uint8_t> RollbackInput_FrameInputs();     // for the session to fill

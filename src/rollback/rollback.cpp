@@ -90,7 +90,7 @@ void Play(const RunningStep& step) {
     step.stages.readInput();
     const RollbackResult submitted =
         RollbackSession_SubmitInput(*step.session, Rollback.localPlayer, RollbackInput_ReadLocal());
-    if (Rollback.leaveRequested && RoomChangeRequest != ROOM_CHANGE_NONE) return; // not with this session
+    if (Rollback.leaveRequested && RoomChangeRequest != ROOM_CHANGE_NONE) return; // the session ends first
     const bool hasEnded = step.stages.handleRoomChange();
     if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
     if (submitted == RollbackResult::Ok) {
@@ -112,8 +112,10 @@ void TakeStep(const FrameFunctions& stages) {
 
 void EndSession() {
     DebugConsole.Output("reset_game_state\n");
+    // The events that were held back were due before the game started anything, and may leave once more.
+    std::function<void()> startNext = std::exchange(Rollback.startNext, nullptr);
     FinishPendingDestroys();
-    const std::function<void()> startNext = std::move(Rollback.startNext);
+    if (!startNext) startNext = std::move(Rollback.startNext);
     Leave();
     if (startNext) startNext();
 }

@@ -111,7 +111,7 @@ std::string PlayTwoLevels(int frames, const Code& startGame) {
     const Code rematch =
         Do("instance_destroy", {0}) + leave + start("duck") + read("jump") + Set("global.match", 3);
 
-    packer::GameBuilder game = GameOf({{"Create", Note("player")}, {"Destroy", Note("gone")}});
+    packer::GameBuilder game = GameOf({{"Create", Note("player")}, {"Destroy", Note("gone") + leave}});
     game.globalCode = {{"match", Set("global.match", 1)}};
     game.objects.push_back(
         {.name = "obj_referee",
