@@ -19,15 +19,25 @@ struct Ends {
     b2Body *first, *second;
 };
 
+// The dead stay in the lists until the stage ends, when another may have taken their place already.
+CInstance* FirstOfObject(int32_t object) {
+    CInstance* first = nullptr;
+    for (CInstanceIterator walk(object, nullptr, nullptr); walk.Current(); walk.Next()) {
+        CInstance* instance = Object_AsInstance(walk.Current());
+        if (instance->IsAlive()) return instance;
+        if (!first) first = instance;
+    }
+    return first;
+}
+
 CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* other) {
     CInstance* found = nullptr;
     if (target == TARGET_SELF || target == TARGET_OTHER)
         found = Caller_AsInstance(target == TARGET_SELF ? self : other);
     else if (target >= FIRST_INSTANCE_ID)
         found = CInstance_FindById(target);
-    else if (const CObject* object = Object_Get(target);
-             object && object->instancesWithDescendants.Count() > 0)
-        found = *object->instancesWithDescendants.begin();
+    else if (Object_Get(target))
+        found = FirstOfObject(target);
     if (!found) Error_Raise("Unable to find instance: %d", target);
     return found;
 }
@@ -64,7 +74,24 @@ bool Accept(std::initializer_list<b2Vec2> points) {
     return true;
 }
 
+// From a ceiling thousands may hang, but each by few joints: the shorter list ends the search.
+void DeleteOutdatedJoints(const Ends& ends) {
+    std::vector<int32_t> ids;
+    const auto note = [&](const b2JointEdge& edge, const b2Body* other) {
+        const CPhysicsJoint& joint = CPhysicsJoint::Of(*edge.joint);
+        if (edge.other == other && ends.world.IsOutdated(joint.visit)) ids.push_back(joint.id);
+    };
+    for (const b2JointEdge *first = ends.first->GetJointList(), *second = ends.second->GetJointList();
+         first && second; first = first->next, second = second->next) {
+        note(*first, ends.second);
+        note(*second, ends.first);
+    }
+    for (int32_t id : ids)
+        Joint_Delete(id);
+}
+
 CPhysicsJoint* Make(const Ends& ends, b2JointDef& definition, bool collide) {
+    DeleteOutdatedJoints(ends);
     definition.collideConnected = collide;
     return Joint_Create(ends.world, definition);
 }

@@ -108,6 +108,7 @@ template<bool WithOffset> void Bind(RValue& result, CInstance* self, CInstance*,
     const int32_t target = Arg_GetInt32(args, 1);
     const b2Vec2 offset = WithOffset ? b2Vec2{Arg_GetFloat(args, 2), Arg_GetFloat(args, 3)} : b2Vec2_zero;
     ForEachNamed(target, self, [&](CInstance& instance) {
+        if (instance.physicsObject) instance.physicsObject->RemoveOutdatedFixtures();
         result = RValue::Real(world->BindFixture(*fixture, instance, offset, false));
     });
 }

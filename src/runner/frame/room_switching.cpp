@@ -86,8 +86,9 @@ void RunLastEvents(CRoom& room, bool gameEnds) {
 void PackPersistentInstances(CRoom& room) {
     CarriedInstances.clear();
     for (CInstance* instance : room.active) {
-        Instance_FreePhysicsBody(instance);
-        if (!instance->Has(INSTANCE_PERSISTENT) || !instance->IsAlive()) continue;
+        const bool travels = instance->Has(INSTANCE_PERSISTENT) && instance->IsAlive();
+        if (travels || !room.persistent) Instance_FreePhysicsBody(instance);
+        if (!travels) continue;
         const RoomLayer* layer = Layer_FindByID(&room, instance->layer);
         CarriedInstances.push_back({instance, layer && !layer->managed ? layer->name : ""});
     }
@@ -157,17 +158,16 @@ void WakeRoom(CRoom& room) {
     std::vector<CInstance*> awake;
     for (CInstance* instance : room.active) {
         awake.push_back(instance);
-        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap();
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     Object_ReturnInstances(std::move(awake));
     for (CInstance* instance : room.deactivated) {
-        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap(); // a room with the same ids may have been played since
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     CollisionTree_Rebuild(true);
+    Physics_WakeRoom(room);
 }
 
 // Callbacks may have changed instances while they rested or travelled, when no list could take note of it.
