@@ -98,7 +98,7 @@ TEST_F(Grids, AreCopiedIntoDataGridsOfTheirSize) {
 
 TEST_F(Grids, InstancesBlockTheCellsUnderThem) {
     const int grid = Draw({"....", "....", "...."});
-    Put(wall, 15, 5); // to (30, 20), where the next cells begin
+    Put(wall, 14, 4); // to (30, 20), where the next cells begin
     Put(square, 1e12f, 5);
     Put(square, NAN, 5);
     Do("mp_grid_add_instances", {double(grid), double(square), 0});
