@@ -37,7 +37,7 @@ class ZVSessionListener final : public SessionListener {
     }
     bool AdvanceFrame() override {
         Rollback_AdvanceFrame();
-        return !Run_IsEnding();
+        return !Run_IsEnding() && !Rollback.leaveRequested;
     }
     bool HandleEvent(const SessionEvent& event) override;
 

@@ -31,6 +31,7 @@ struct FontGlyph {
     int32_t width = 0, height = 0;
     int32_t shift = 0;  // from this character to the next one
     int32_t offset = 0; // of the picture from there
+    int32_t above = 0;  // how far the picture reaches beyond the line's upper edge
     int32_t frame = 0;  // of the sprite, in sprite fonts
     uint32_t firstPair = 0, pairCount = 0;
     int32_t cell = -1; // of the cache

@@ -46,9 +46,10 @@ void sprite_replace(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
 
 // The surface, then x, y, width and height.
 std::unique_ptr<IBitmap> Grab(const RValue* args, int first) {
+    const int32_t width = Arg_GetInt32(args, first + 3), height = Arg_GetInt32(args, first + 4);
+    if (!Sprite_CanHaveFrame(width, height)) return nullptr;
     return GR_Surface_GrabPixels(Arg_GetInt32(args, first), Arg_GetInt32(args, first + 1),
-                                 Arg_GetInt32(args, first + 2), Arg_GetInt32(args, first + 3),
-                                 Arg_GetInt32(args, first + 4));
+                                 Arg_GetInt32(args, first + 2), width, height);
 }
 
 void sprite_create_from_surface(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {

@@ -245,6 +245,13 @@ TEST(SpriteFunctions, EditSpritesThatAreInUse) {
         {"sprite_get_number", {3}, "0"},
         {"sprite_assign", {0, 2}, none},
     });
+    // Without fetching half a gigabyte first.
+    EXPECT_EQ(
+        LogOf([&] {
+            const Value wide = Call("sprite_create_from_surface", {surface, 0, 0, 1 << 24, 8, 0, 0, 0, 0});
+            Check({{"sprite_get_number", {wide}, "0"}});
+        }),
+        "A sprite cannot have frames of 16777216 x 8 pixels\n");
     EXPECT_EQ(SavedPixels("dot.png").at(5), GREEN);
     const std::vector<uint32_t> strip = SavedPixels("strip.png");
     EXPECT_THAT((std::vector{strip.at(0) >> 24, strip.at(21), strip.at(25), strip.at(79)}),
