@@ -73,8 +73,10 @@ bool CPhysicsObject::RemoveFixture(int32_t id) {
 
 void CPhysicsObject::RemoveOutdatedFixtures() {
     std::vector<int32_t> ids;
-    for (const BoundFixture& fixture : fixtures)
+    for (const BoundFixture& fixture : fixtures) {
+        if (fixture.visit == world.visit) break; // so are all behind it, and a level may bind thousands
         if (world.IsOutdated(fixture.visit)) ids.push_back(fixture.id);
+    }
     for (int32_t id : ids)
         RemoveFixture(id);
 }
