@@ -9,7 +9,8 @@ packages_to_play=(
   libavformat-dev libavcodec-dev libswscale-dev libswresample-dev
   fonts-dejavu-core
 )
-# File dialogs and opening links. They bring 300 MB along, and bat-and-ball uses neither.
+# Prompts, file dialogs and asynchronous dialogs, and opening links. They bring 300 MB along, and bat-and-ball
+# uses neither.
 packages_for_other_games=(zenity xdg-utils)
 packages_to_test=(
   "${packages_to_play[@]}"

@@ -174,7 +174,7 @@ class SceneDrawing {
             GR_Texture_DrawExt(wholePicture, 0, 0, 0, 0, 1, 1, 0, 0xFFFFFF, 1);
             return;
         case TILEMAPS: // each in front of another, and faster
-            Tilemap_DrawAt(ViewCull, tilemap, float(-(frame * (i + 1) % TILE_SIZE)), 0, 0);
+            Tilemap_DrawAt(tilemap, float(-(frame * (i + 1) % TILE_SIZE)), 0, 0);
             return;
         case SMALL_SURFACES:
             BeginSurface(surfaces[size_t(i)]);

@@ -12,11 +12,11 @@
 using namespace WZOpenAL;
 
 std::deque<CAudioVoice> AudioVoices;
+int32_t LastVoiceId = VOICE_ID_BASE;
 
 namespace {
 
 std::vector<ALname> Sources;
-int32_t LastVoiceId = VOICE_ID_BASE;
 
 bool IsUnderWay(ALname source) {
     const int32_t state = alGetSourcei(source, AL_SOURCE_STATE);

@@ -28,6 +28,7 @@ struct CAudioVoice {
 };
 
 extern std::deque<CAudioVoice> AudioVoices; // by source slot, as many as have been needed
+extern int32_t LastVoiceId;
 
 void Audio_CreateSources(int32_t count);
 void Audio_SetChannelCount(int32_t count); // stops everything, and destroys the sync groups

@@ -38,12 +38,19 @@ void Instance_MarkCollisionCandidate(CInstance* instance) {
 
 namespace {
 
+// A skeleton's own box is taken when the tree is next searched: as it takes a pose, game code runs.
+void AwaitSkeletonBox(CInstance* instance) {
+    const CSprite* sprite = Sprite_Get(instance->sprite_index);
+    if (sprite && sprite->type == SPRITE_SKELETON) instance->MarkCollisionDirty();
+}
+
 void EnterIfMissing(CInstance* instance) {
     if (!instance->IsAlive() || !instance->object || !Instance_GetMaskSprite(*instance)) return;
     instance->object->InheritCollisionTracking(); // it may have got its parent at run time
     if (instance->treeNode) return;
     if (instance->Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(instance, false);
     CollisionTree_Update(instance);
+    AwaitSkeletonBox(instance);
 }
 
 // Instances that are on their way to the lists of an object are found there too late.
@@ -82,6 +89,7 @@ void CollisionTree_Insert(CInstance* instance) {
     if (instance->object) instance->object->InheritCollisionTracking();
     Compute_BoundingBox(instance, true);
     Instance_MarkCollisionCandidate(instance);
+    AwaitSkeletonBox(instance);
 }
 
 void CollisionTree_Update(CInstance* instance) {

@@ -6,3 +6,6 @@ void Host_Log(const char* text);
 
 // The window's picture is damaged while the engine waits for the player (graphics).
 void Host_ShowPictureAgain();
+
+// The player has closed the window, and the game's code has not come to its end yet (runner).
+bool Runner_IsLeaving();

@@ -22,26 +22,55 @@ namespace {
 
 constexpr int DEEPEST_EVENT = 32;
 
-constexpr uint32_t RUN_WHILE_LEAVING =
-    1u << EVENT_CREATE | 1u << EVENT_DESTROY | 1u << EVENT_ALARM | 1u << EVENT_OTHER | 1u << EVENT_PRE_CREATE;
-
-// On the way to another room only what stays alive beyond it goes on, and only with events that must not get
-// lost. Cleaning up is always due, unless it would hide an error.
-bool IsHeldBack(CInstance* self, int type) {
-    if (type == EVENT_CLEAN_UP) return ErrorPending;
-    if (RoomChangeRequest == ROOM_CHANGE_NONE) return false;
-    const CInstance* instance = Caller_AsInstance(self);
-    const bool stays = CurrentInstances->persistent || (instance && instance->Has(INSTANCE_PERSISTENT));
-    return !stays || type < 0 || type >= EVENT_TYPES || !(RUN_WHILE_LEAVING >> type & 1);
-}
-
 class DepthScope {
   public:
     DepthScope() { ++EventDepth; }
     ~DepthScope() { --EventDepth; }
 };
 
+// The Clean Up events that are running, one within the other.
+class CleanUpScope {
+  public:
+    explicit CleanUpScope(const CInstance* self) : self(self) { innermost = this; }
+    ~CleanUpScope() { innermost = outer; }
+    CleanUpScope(const CleanUpScope&) = delete;
+    CleanUpScope& operator=(const CleanUpScope&) = delete;
+
+    static bool IsOpenFor(const CInstance* self) {
+        const CleanUpScope* scope = innermost;
+        while (scope && scope->self != self)
+            scope = scope->outer;
+        return scope;
+    }
+
+  private:
+    static inline const CleanUpScope* innermost = nullptr;
+
+    const CInstance* const self;
+    const CleanUpScope* const outer = innermost;
+};
+
 } // namespace
+
+// --- what a request for a change of rooms holds back -------------------------------------------------------
+
+bool Events_AreHeldBack() {
+    if (RoomChangeRequest == ROOM_CHANGE_NONE) return false;
+    return RoomChangeRequest < 0 || !Room_IsBeginningOrEnding();
+}
+
+// On the way to another room only what stays alive beyond it goes on, and only with events that must not get
+// lost. Cleaning up is always due, with all that it performs on its own instance, unless it would hide an
+// error.
+bool Event_IsHeldBack(CInstance* self, int type) {
+    constexpr uint32_t RUN_WHILE_LEAVING = 1u << EVENT_CREATE | 1u << EVENT_DESTROY | 1u << EVENT_ALARM |
+                                           1u << EVENT_OTHER | 1u << EVENT_PRE_CREATE;
+    if (type == EVENT_CLEAN_UP) return ErrorPending;
+    if (!Events_AreHeldBack() || CleanUpScope::IsOpenFor(self)) return false;
+    const CInstance* instance = Caller_AsInstance(self);
+    const bool stays = CurrentInstances->persistent || (instance && instance->Has(INSTANCE_PERSISTENT));
+    return !stays || type < 0 || type >= EVENT_TYPES || !(RUN_WHILE_LEAVING >> type & 1);
+}
 
 // --- one event on one instance -----------------------------------------------------------------------------
 
@@ -59,8 +88,14 @@ void ObjectEvent_Run(const ObjectEvent& event, CInstance* self, CInstance* other
 }
 
 void PerformEvent(CInstance* self, CInstance* other, int32_t objectIndex, int type, int subtype) {
-    if (CurrentInstances && !IsHeldBack(self, type))
-        PerformEventDirect(self, other, objectIndex, type, subtype);
+    if (!CurrentInstances || Event_IsHeldBack(self, type)) return;
+    if (type == EVENT_CLEAN_UP) {
+        const CleanUpScope scope(self);
+        return PerformEventDirect(self, other, objectIndex, type, subtype);
+    }
+    if (CInstance* instance = type == EVENT_CREATE ? Caller_AsInstance(self) : nullptr)
+        instance->Set(INSTANCE_AWAITS_CREATE, false);
+    PerformEventDirect(self, other, objectIndex, type, subtype);
 }
 
 void PerformEventDirect(CInstance* self, CInstance* other, int32_t objectIndex, int type, int subtype) {
@@ -92,7 +127,7 @@ void PerformEventInherited(CInstance* self, CInstance* other) {
 }
 
 void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int moment) {
-    if (RoomChangeRequest != ROOM_CHANGE_NONE) return;
+    if (Events_AreHeldBack()) return;
     const CTimeLine* running = TimeLine_Get(timeline);
     const CTimeLine::Moment* at = running ? running->GetMoment(moment) : nullptr;
     if (!at) return;
@@ -109,7 +144,7 @@ void PerformTimelineMoment(CInstance* self, CInstance* other, int timeline, int 
 // --- one event on many instances ---------------------------------------------------------------------------
 
 void PerformEventAll(int type, int subtype) {
-    if (RoomChangeRequest != ROOM_CHANGE_NONE || !CurrentInstances) return;
+    if (Events_AreHeldBack() || !CurrentInstances) return;
     for (CInstance* instance : CurrentInstances->active)
         if (instance->IsAlive()) PerformEvent(instance, instance, instance->object_index, type, subtype);
 }

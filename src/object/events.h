@@ -116,6 +116,11 @@ class PartScope {
     const int32_t outerDepth = std::exchange(depth, EventDepth);
 };
 
+// --- what a request for a change of rooms holds back ---
+
+bool Events_AreHeldBack();                        // not by a request for a room while one begins or ends
+bool Event_IsHeldBack(CInstance* self, int type); // some are due all the same
+
 // --- one event on one instance ---
 
 // An event of any object, run with these as self and other. Leaves runtime errors to the caller. No event

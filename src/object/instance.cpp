@@ -283,8 +283,8 @@ namespace {
 constexpr uint32_t MEMBERSHIP =
     INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST | INSTANCE_IN_COLLISION_TREE;
 // A copy begins its own life, even one that is made while the original dies.
-constexpr uint32_t END_OF_LIFE =
-    INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP | INSTANCE_PENDING_RUNS_EVENT;
+constexpr uint32_t OTHER_LIFE = INSTANCE_DEAD | INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP |
+                                INSTANCE_PENDING_RUNS_EVENT | INSTANCE_AWAITS_CREATE;
 
 } // namespace
 
@@ -300,7 +300,7 @@ void CInstance::CopyFrom(const CInstance& source, bool joinObjectLists) {
     std::ranges::copy(source.alarm, alarm);
     CopyVariables(source);
     const LifeChange change(*this);
-    instanceFlags = (source.instanceFlags & ~(MEMBERSHIP | END_OF_LIFE)) | (instanceFlags & MEMBERSHIP);
+    instanceFlags = (source.instanceFlags & ~(MEMBERSHIP | OTHER_LIFE)) | (instanceFlags & MEMBERSHIP);
     if (source.motionState) {
         MotionState() = *source.motionState;
         SetPathPosition(source.motionState->path_position);

@@ -45,6 +45,8 @@ enum InstanceFlags : uint32_t {
     INSTANCE_MANAGED = 0x200000,            // a rollback session looks after it
     INSTANCE_PENDING_RUNS_EVENT = 0x400000, // the later destroy runs the Destroy event
     INSTANCE_CLEANED_UP = 0x800000,         // its Clean Up event has run, or is running
+    INSTANCE_FRAMES_LED = 0x1000000,        // a sequence has moved its sprite on in the last step
+    INSTANCE_AWAITS_CREATE = 0x2000000,     // whose event has not begun: its last events would find nothing
 
     INSTANCE_DEAD = INSTANCE_DESTROYED | INSTANCE_DESTROY_PENDING,
     INSTANCE_DEAD_OR_INACTIVE = INSTANCE_DEAD | INSTANCE_DEACTIVATED,

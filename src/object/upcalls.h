@@ -27,8 +27,11 @@ extern bool g_AllObjectsTracked; // every instance is in the tree
 void CreateColPairs();           // after any change of the objects' events
 void FreeColPairs();
 
-// --- room: the layers of the current room
+// --- room
 
+bool Room_IsBeginningOrEnding(); // the events that begin or end the current room are running
+
+// The layers of the current room.
 RoomLayer* Room_FindLayer(int id); // null when there is none
 RoomLayer* Room_FindLayer(const char* name);
 float Room_GetLayerDepth(const RoomLayer* layer);

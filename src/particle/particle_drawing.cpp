@@ -119,15 +119,14 @@ void DrawShape(const Shape& shape, const Pose& pose, const Particle& particle) {
         DrawShapeTexture(shape, pose, Colour_PackAlpha(particle.colour, Colour_AlphaToByte(particle.alpha)));
 }
 
-// A particle without life or without a picture ends the drawing.
+// A particle without a picture ends the drawing.
 void ParticleSystem_Draw(int32_t id, int32_t from, int32_t to, int32_t step) {
     const CParticleSystem* system = ParticleSystem_Get(id);
     Blending blending;
     for (int32_t index = from; index != to; index += step) {
         const Particle& particle = system->particles[index];
-        if (particle.life <= 0) return;
         const CParticleType* type = ParticleType_Get(particle.type);
-        if (!type) continue;
+        if (particle.life <= 0 || !type) continue;
         const CSprite* sprite = type->sprite >= 0 ? Sprite_Get(type->sprite) : nullptr;
         if (sprite ? sprite->frameCount <= 0 : type->shape < 0 || type->shape >= PARTICLE_SHAPE_COUNT) return;
         const Pose pose = PoseOf(particle, *type, *system);

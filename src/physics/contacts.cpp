@@ -68,8 +68,11 @@ void PhysicsContactStack::PerformEvents() {
         CInstance &first = entry->fixtures[0]->instance, &second = entry->fixtures[1]->instance;
         if (first.Has(INSTANCE_DEAD) || second.Has(INSTANCE_DEAD)) continue;
         current = &*entry;
-        Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
-        Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
+        // The body of a sleeper stays where others stand on it.
+        if (!first.Has(INSTANCE_DEACTIVATED))
+            Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
+        if (!second.Has(INSTANCE_DEACTIVATED))
+            Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
     }
     current = nullptr;
 }

@@ -10,7 +10,7 @@
 #include "physics/physics_world.h"
 
 CPhysicsJoint::CPhysicsJoint(CPhysicsWorld& world, b2JointDef& definition, int32_t id)
-    : world(world), id(id) {
+    : world(world), id(id), visit(world.visit) {
     definition.userData.pointer = reinterpret_cast<uintptr_t>(this);
     definition.bodyA->SetAwake(true);
     definition.bodyB->SetAwake(true);

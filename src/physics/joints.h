@@ -59,7 +59,8 @@ class CPhysicsJoint : public EngineObject {
     CPhysicsWorld& world;
     b2Joint* joint = nullptr;
     const int32_t id;
-    bool rope = false; // the library has none: it is a distance joint with only a greatest length
+    const int32_t visit; // of the world, when it was made
+    bool rope = false;   // the library has none: it is a distance joint with only a greatest length
     float frequency = 0, dampingRatio = 0;
     std::vector<int32_t> gears; // that use it; some may be gone
 

@@ -1,5 +1,7 @@
 // Joints as game code makes and steers them. Anchors are places in the room, in pixels; speeds of motors,
 // forces and axes go to the library as they are.
+#include <optional>
+
 #include "core/directions.h"
 #include "object/objects.h"
 #include "physics/builtin_tables.h"
@@ -17,35 +19,53 @@ struct Ends {
     b2Body *first, *second;
 };
 
+// The dead stay in the lists until the stage ends, when another may have taken their place already.
+CInstance* FirstOfObject(int32_t object) {
+    CInstance* first = nullptr;
+    for (CInstanceIterator walk(object, nullptr, nullptr); walk.Current(); walk.Next()) {
+        CInstance* instance = Object_AsInstance(walk.Current());
+        if (instance->IsAlive()) return instance;
+        if (!first) first = instance;
+    }
+    return first;
+}
+
 CInstance* Physics_FindInstance(int32_t target, CInstance* self, CInstance* other) {
     CInstance* found = nullptr;
     if (target == TARGET_SELF || target == TARGET_OTHER)
         found = Caller_AsInstance(target == TARGET_SELF ? self : other);
     else if (target >= FIRST_INSTANCE_ID)
         found = CInstance_FindById(target);
-    else if (const CObject* object = Object_Get(target);
-             object && object->instancesWithDescendants.Count() > 0)
-        found = *object->instancesWithDescendants.begin();
+    else if (Object_Get(target))
+        found = FirstOfObject(target);
     if (!found) Error_Raise("Unable to find instance: %d", target);
     return found;
 }
 
-// The first two arguments name the instances; the others are the routine's further parameters.
-template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
-    result = RValue::Real(-1);
-    const CInstance* first = Physics_FindInstance(Arg_GetInt32(args, 0), self, other);
-    const CInstance* second = first ? Physics_FindInstance(Arg_GetInt32(args, 1), self, other) : nullptr;
+// Nothing after a runtime error.
+std::optional<Ends> FindEnds(const int32_t (&targets)[2], CInstance* self, CInstance* other) {
+    const CInstance* first = Physics_FindInstance(targets[0], self, other);
+    const CInstance* second = first ? Physics_FindInstance(targets[1], self, other) : nullptr;
     CPhysicsWorld* world = second ? Physics_NeedWorld() : nullptr;
-    if (!world) return;
+    if (!world) return {};
     for (const CInstance* instance : {first, second})
         if (!instance->physicsObject || &instance->physicsObject->world != world) {
             const std::string_view name = Function_CurrentName();
             Error_Raise("%s: An instance does not have an associated physics representation",
                         name == "physics_joint_rope_create" ? "physics_rope_distance_create" : name.data());
-            return;
+            return {};
         }
-    Ends ends{*world, first->physicsObject->body, second->physicsObject->body};
-    Builtin_CallOn(result, Routine, args, 2, [&] { return &ends; });
+    return Ends{*world, first->physicsObject->body, second->physicsObject->body};
+}
+
+// The first two arguments name the instances; the others are the routine's further parameters.
+template<auto Routine> void Create(RValue& result, CInstance* self, CInstance* other, int, RValue* args) {
+    const int32_t targets[] = {Arg_GetInt32(args, 0), Arg_GetInt32(args, 1)};
+    std::optional<Ends> ends;
+    Physics_Call(result, Routine, args, 2, [&] {
+        const std::optional<Ends> found = FindEnds(targets, self, other);
+        return found ? &ends.emplace(*found) : nullptr;
+    });
 }
 
 bool Accept(std::initializer_list<b2Vec2> points) {
@@ -54,7 +74,24 @@ bool Accept(std::initializer_list<b2Vec2> points) {
     return true;
 }
 
+// From a ceiling thousands may hang, but each by few joints: the shorter list ends the search.
+void DeleteOutdatedJoints(const Ends& ends) {
+    std::vector<int32_t> ids;
+    const auto note = [&](const b2JointEdge& edge, const b2Body* other) {
+        const CPhysicsJoint& joint = CPhysicsJoint::Of(*edge.joint);
+        if (edge.other == other && ends.world.IsOutdated(joint.visit)) ids.push_back(joint.id);
+    };
+    for (const b2JointEdge *first = ends.first->GetJointList(), *second = ends.second->GetJointList();
+         first && second; first = first->next, second = second->next) {
+        note(*first, ends.second);
+        note(*second, ends.first);
+    }
+    for (int32_t id : ids)
+        Joint_Delete(id);
+}
+
 CPhysicsJoint* Make(const Ends& ends, b2JointDef& definition, bool collide) {
+    DeleteOutdatedJoints(ends);
     definition.collideConnected = collide;
     return Joint_Create(ends.world, definition);
 }

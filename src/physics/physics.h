@@ -11,5 +11,6 @@ void PhysicsWorldUpdate(bool anyPath);
 void Instance_FreePhysicsBody(WZObjectBase* instance); // if it has one, with its joints
 // Gives up the body that it has, and gets one in this room if its object asks for that.
 void CInstance_ResetPhysics(CInstance& instance, CRoom& room);
+void Physics_WakeRoom(CRoom& room); // whose bodies have rested with it
 
 void Physics_Shutdown(); // after the rooms have gone

@@ -10,6 +10,7 @@
 #include "physics/physics_calls.h"
 #include "physics/physics_object.h"
 #include "room/live_room.h"
+#include "script/structs_as_numbers.h"
 
 namespace {
 
@@ -107,6 +108,7 @@ template<bool WithOffset> void Bind(RValue& result, CInstance* self, CInstance*,
     const int32_t target = Arg_GetInt32(args, 1);
     const b2Vec2 offset = WithOffset ? b2Vec2{Arg_GetFloat(args, 2), Arg_GetFloat(args, 3)} : b2Vec2_zero;
     ForEachNamed(target, self, [&](CInstance& instance) {
+        if (instance.physicsObject) instance.physicsObject->RemoveOutdatedFixtures();
         result = RValue::Real(world->BindFixture(*fixture, instance, offset, false));
     });
 }
@@ -213,8 +215,8 @@ constexpr BuiltinRow ROWS[] = {
     {"physics_fixture_set_polygon_shape", OfFixture<SetPolygon>, 1},
     {"physics_fixture_set_chain_shape", OfFixture<SetChain>, 2},
     {"physics_fixture_add_point", OfScaledFixture<AddPoint>, 3},
-    {"physics_fixture_bind", Bind<false>, 2},
-    {"physics_fixture_bind_ext", Bind<true>, 4},
+    {"physics_fixture_bind", StructsAsNumbers<Bind<false>>, 2},
+    {"physics_fixture_bind_ext", StructsAsNumbers<Bind<true>>, 4},
     {"physics_fixture_delete", PlainRoutine<DeleteFixture>, 1},
     {"physics_apply_force", OfBody<Push<&CPhysicsObject::ApplyForce>>, 4},
     {"physics_apply_impulse", OfBody<Push<&CPhysicsObject::ApplyImpulse>>, 4},
@@ -224,7 +226,7 @@ constexpr BuiltinRow ROWS[] = {
     {"physics_apply_torque", OfBody<Twist<&CPhysicsObject::ApplyTorque>, false>, 1},
     {"physics_mass_properties", OfBody<SetMass>, 4},
     {"physics_draw_debug", DrawBody, 0},
-    {"physics_test_overlap", TestOverlap, 4},
+    {"physics_test_overlap", StructsAsNumbers<TestOverlap>, 4},
     {"physics_remove_fixture", RemoveFixture, 2},
     {"physics_get_friction", OfBody<GetMaterial<&b2Fixture::GetFriction>, false>, 1},
     {"physics_get_density", OfBody<GetDensity, false>, 1},

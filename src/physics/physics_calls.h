@@ -15,10 +15,11 @@ template<class Thing> Thing* Physics_Need(Thing* thing, const char* message) {
 }
 inline CPhysicsWorld* Physics_NeedWorld() { return Physics_Need(PhysicsWorld_Current(), NO_PHYSICS_WORLD); }
 
-// `find` answers the routine's first parameter, or null after its message.
+// `find` answers the routine's first parameter, or null after its message. It is asked again once the
+// arguments are read, which may have run game code.
 template<class Answer, class Subject, class... Kinds, class Find>
 void Physics_Call(RValue& result, Answer (*routine)(Subject&, Kinds...), const RValue* args, int first,
                   Find find) {
     if constexpr (!std::is_void_v<Answer>) result = RValue::Real(-1);
-    if (Subject* subject = find()) Builtin_CallOn(result, routine, args, first, [=] { return subject; });
+    if (find()) Builtin_CallOn(result, routine, args, first, find);
 }

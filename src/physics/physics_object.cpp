@@ -37,8 +37,9 @@ CPhysicsObject::~CPhysicsObject() {
 // --- fixtures ----------------------------------------------------------------------------------------------
 
 int32_t CPhysicsObject::AddFixture(const CPhysicsFixture& material,
-                                   const std::vector<std::unique_ptr<b2Shape>>& shapes, int32_t category) {
-    fixtures.push_back({instance, {}, nextFixtureId++, category, material.density});
+                                   const std::vector<std::unique_ptr<b2Shape>>& shapes, int32_t category,
+                                   int32_t visit) {
+    fixtures.push_back({instance, {}, nextFixtureId++, category, material.density, visit});
     BoundFixture& fixture = fixtures.back();
     b2FixtureDef definition;
     definition.userData.pointer = reinterpret_cast<uintptr_t>(&fixture);
@@ -68,6 +69,16 @@ bool CPhysicsObject::RemoveFixture(int32_t id) {
     fixtures.remove_if([id](const BoundFixture& each) { return each.id == id; });
     UpdateMass();
     return true;
+}
+
+void CPhysicsObject::RemoveOutdatedFixtures() {
+    std::vector<int32_t> ids;
+    for (const BoundFixture& fixture : fixtures) {
+        if (fixture.visit == world.visit) break; // so are all behind it, and a level may bind thousands
+        if (world.IsOutdated(fixture.visit)) ids.push_back(fixture.id);
+    }
+    for (int32_t id : ids)
+        RemoveFixture(id);
 }
 
 void CPhysicsObject::SetDensity(int32_t id, float density) {
@@ -225,13 +236,14 @@ bool ShapeAsCircle(CPhysicsFixture& fixture, const CInstance& instance, float sc
         Error_Raise("Corrupt shape data for %s\n", instance.object->name.c_str());
         return false;
     }
-    if (!(std::abs(instance.image_xscale - instance.image_yscale) < 0.0001f)) {
+    const float size = std::abs(instance.image_xscale);
+    if (!(std::abs(size - std::abs(instance.image_yscale)) < 0.0001f)) {
         Error_Raise("Image scale for physics object using circle collision should not vary across axes: %s\n",
                     instance.object->name.c_str());
         return false;
     }
-    fixture.SetCircleShape(points[1].x * instance.image_xscale * scale);
-    offset = -instance.image_xscale * b2Vec2(points[0].x, points[0].y);
+    fixture.SetCircleShape(points[1].x * size * scale);
+    offset = {-points[0].x * instance.image_xscale, -points[0].y * instance.image_yscale};
     return true;
 }
 

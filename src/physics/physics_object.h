@@ -26,6 +26,7 @@ struct BoundFixture {
     int32_t id;
     int32_t category;              // in the world's table, or -1
     float density;                 // the library is not told, see UpdateMass
+    int32_t visit;                 // of the world, when it was bound
     std::vector<b2Fixture*> parts; // several for a chain
 };
 
@@ -41,8 +42,9 @@ class CPhysicsObject : public EngineObject {
 
     // --- fixtures, by ids that count up from 0 ---
     int32_t AddFixture(const CPhysicsFixture& material, const std::vector<std::unique_ptr<b2Shape>>& shapes,
-                       int32_t category);
+                       int32_t category, int32_t visit);
     bool RemoveFixture(int32_t id);
+    void RemoveOutdatedFixtures(); // see CPhysicsWorld::IsOutdated
     BoundFixture* FindFixture(int32_t id);
     void SetDensity(int32_t id, float density);
     // Whether it would touch the other if it stood there. Of a chain only the first link counts.
@@ -66,6 +68,7 @@ class CPhysicsObject : public EngineObject {
     void SetActive(bool on);
     void DeleteJoints();
 
+    b2Vec2 TurnedOffset() const { return b2Mul(body->GetTransform().q, offset); }
     void DrawDebug() const; // its outlines and joints, in the current colour
 
     CPhysicsWorld& world;

@@ -81,13 +81,18 @@ int32_t CPhysicsWorld::BindFixture(const CPhysicsFixture& fixture, CInstance& in
         instance.physicsObject = new CPhysicsObject(*this, instance, body, movesBody ? offset : b2Vec2_zero);
     else if (!instance.physicsObject->body->GetFixtureList())
         instance.physicsObject->SetType(body.type);
-    const int32_t id = instance.physicsObject->AddFixture(fixture, shapes, category);
+    const int32_t id = instance.physicsObject->AddFixture(fixture, shapes, category,
+                                                          offsetIsBodyOrigin ? EVERY_VISIT : visit);
 
     if (categories.TakeMasksChanged())
         for (b2Body* each = library.GetBodyList(); each; each = each->GetNext())
             for (b2Fixture* part = each->GetFixtureList(); part; part = part->GetNext())
                 part->Refilter();
     return id;
+}
+
+bool CPhysicsWorld::IsOutdated(int32_t itsVisit) const {
+    return itsVisit < visit && Room_Current()->progress.stage == ROOM_START;
 }
 
 // --- the frame ---------------------------------------------------------------------------------------------
@@ -128,9 +133,8 @@ void CPhysicsWorld::CatchRunaways() {
 void CPhysicsWorld::MoveInstances() {
     for (b2Body* body = library.GetBodyList(); body; body = body->GetNext()) {
         const CPhysicsObject& object = CPhysicsObject::Of(*body);
-        const b2Transform& place = body->GetTransform();
-        const b2Vec2 offset = b2Mul(place.q, object.offset);
-        object.instance.SetPosition(place.p.x / scale + offset.x, place.p.y / scale + offset.y);
+        const b2Vec2 place = body->GetPosition(), offset = object.TurnedOffset();
+        object.instance.SetPosition(place.x / scale + offset.x, place.y / scale + offset.y);
         object.instance.SetImageAngle(0 - Radians_ToDegrees(body->GetAngle())); // never minus zero
     }
 }
@@ -157,8 +161,9 @@ void FollowPaths(CRoom& room) {
         if (instance->AdvancePath())
             Instance_PerformEvent(instance, instance, EVENT_OTHER, OTHER_END_OF_PATH);
         CPhysicsObject* object = instance->physicsObject;
-        if (object && object->body->GetType() != b2_dynamicBody)
-            object->SetPosition(object->world.ToMetres(instance->x, instance->y));
+        if (!object || object->body->GetType() == b2_dynamicBody) continue;
+        const b2Vec2 offset = object->TurnedOffset();
+        object->SetPosition(object->world.ToMetres(instance->x - offset.x, instance->y - offset.y));
     }
 }
 
@@ -169,7 +174,11 @@ void PhysicsWorldUpdate(bool anyPath) {
     const int32_t framesInASecond = Real_ToInt32(Physics_FrameRate());
     if (framesInASecond <= 0) return;
     if (anyPath) FollowPaths(*Room_Current());
-    if (!PhysicsWorld_Current()->paused) PhysicsWorld_Current()->Update(framesInASecond);
+    CPhysicsWorld& world = *PhysicsWorld_Current();
+    if (world.paused)
+        world.library.ClearForces(); // or those of the whole pause would act at once when it ends
+    else
+        world.Update(framesInASecond);
 }
 
 // --- the world of a room -----------------------------------------------------------------------------------
@@ -187,6 +196,14 @@ CPhysicsWorld* PhysicsWorld_Create(float pixelsToMetres, int stepsPerSecond, int
 }
 
 void PhysicsWorld_Delete(CPhysicsWorld* world) { delete world; }
+
+void Physics_WakeRoom(CRoom& room) {
+    if (!room.physicsWorld) return;
+    ++room.physicsWorld->visit;
+    for (const RoomInstanceList* list : {&room.active, &room.deactivated})
+        for (CInstance* instance : *list)
+            if (!instance->physicsObject) instance->CreatePhysicsBody(&room);
+}
 
 void Physics_Shutdown() {
     FixtureTable_Clear();

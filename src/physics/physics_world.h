@@ -33,6 +33,10 @@ class CPhysicsWorld : public EngineObject {
     int32_t BindFixture(const CPhysicsFixture& fixture, CInstance& instance, b2Vec2 offset,
                         bool offsetIsBodyOrigin);
 
+    // Rooms used to lose in their rest what game code had bound and joined. Games that know of it do so again
+    // when the room starts, which replaces what is left of earlier visits, or all would be there twice.
+    bool IsOutdated(int32_t itsVisit) const;
+
     void Update(int32_t framesInASecond); // one frame, with its collision events
     void DrawDebug(uint32_t flags);
 
@@ -40,6 +44,8 @@ class CPhysicsWorld : public EngineObject {
     int32_t updateSpeed = 60;
     int32_t iterations = 10;
     bool paused = false;
+    int32_t visit = 0;                                // grows when the room wakes from a rest
+    static constexpr int32_t EVERY_VISIT = INT32_MAX; // of the fixture that an object brings along
     PhysicsContactStack contacts;
     CollisionCategoryTable categories;
     b2World library{{0, 10}};

@@ -34,18 +34,24 @@ struct RollbackInputDef {
 
 using Bytes = std::vector<uint8_t>;
 
-struct InputRecords {
-    std::vector<RollbackInputDef> definition;
+struct InputDefinition {
+    std::vector<RollbackInputDef> entries;
     std::map<int, std::vector<RollbackInputDef>> mocks;
     int bits = 0; // of one record
+
+    int RecordSize() const { return (bits + 7) / 8; }
+} Defined;
+
+struct InputRecords {
+    InputDefinition definition;
     int playerCount = 0;
     Bytes local;
     Bytes frame, last, current, previous; // of all players
 } Inputs;
 
 void Append(const std::string& label, int32_t constant) {
-    Inputs.definition.push_back({label, constant, Inputs.bits});
-    Inputs.bits += Inputs.definition.back().width;
+    Defined.entries.push_back({label, constant, Defined.bits});
+    Defined.bits += Defined.entries.back().width;
 }
 
 } // namespace
@@ -58,22 +64,22 @@ void DefineOne(const char* label, const RValue& value) {
     if (RValue_GetKind(value) != VALUE_REAL)
         return Error_Raise("Input definition with label %s is not a real value or array of reals", label);
     const int32_t constant = Real_ToInt32(value.real);
-    if (std::ranges::count(Inputs.definition, constant, &RollbackInputDef::constant))
+    if (std::ranges::count(Defined.entries, constant, &RollbackInputDef::constant))
         return Error_Raise("Input definition contains constant %d twice which is not allowed", constant);
-    if (Inputs.bits + BitsFor(InputSource_Of(constant)) > 8 * GAMEINPUT_MAX_BYTES)
+    if (Defined.bits + BitsFor(InputSource_Of(constant)) > 8 * GAMEINPUT_MAX_BYTES)
         return Error_Raise("Input definition needs more than %d bytes which is not allowed",
                            GAMEINPUT_MAX_BYTES);
     Append(label, constant);
     DebugConsole.Output("Pushing '%s' with keycode '%d' to input definition, size %d bits.\n", label,
-                        constant, Inputs.bits);
+                        constant, Defined.bits);
 }
 
 } // namespace
 
 void RollbackInput_Define(const WZObjectBase& labels) {
     if (!labels.Variables()) return Error_Raise("Empty input definition");
-    Inputs.definition.clear();
-    Inputs.bits = 0;
+    Defined.entries.clear();
+    Defined.bits = 0;
     for (const VariableMap::Entry& variable : *labels.Variables()) {
         const char* label = Code_Variable_GetName(variable.key);
         const RValue& value = *variable.value;
@@ -97,20 +103,20 @@ void RollbackInput_DefineMock(int player, const WZObjectBase& labels) {
         DebugConsole.Output("Pushing '%s' with keycode '%d' to mock input definition for player_id %d.\n",
                             mock.back().label.c_str(), mock.back().constant, player);
     }
-    Inputs.mocks[player] = std::move(mock);
+    Defined.mocks[player] = std::move(mock);
 }
 
 void RollbackInput_SetDefaults() {
     constexpr std::pair<const char*, int> DEFAULTS[] = {
         {"w", 'W'}, {"a", 'A'},     {"s", 'S'}, {"d", 'D'},   {"z", 'Z'},   {"x", 'X'},
         {"c", 'C'}, {"space", ' '}, {"up", 38}, {"left", 37}, {"down", 40}, {"right", 39}};
-    if (!Inputs.definition.empty()) return;
+    if (!Defined.entries.empty()) return;
     for (const auto& [label, key] : DEFAULTS)
         Append(label, key);
 }
 
-int RollbackInput_Size() { return (Inputs.bits + 7) / 8; }
-void RollbackInput_Clear() { Inputs = {}; }
+void RollbackInput_ForgetDefinition() { Defined = {}; }
+int RollbackInput_Size() { return Defined.RecordSize(); }
 
 // --- the records -------------------------------------------------------------------------------------------
 
@@ -142,16 +148,21 @@ int ReadDevice(const RollbackInputDef& entry) {
 } // namespace
 
 void RollbackInput_Allocate(int playerCount) {
+    Inputs.definition = Defined;
     Inputs.playerCount = playerCount;
-    const size_t size = size_t(playerCount) * RollbackInput_Size();
+    const size_t size = size_t(playerCount) * Inputs.definition.RecordSize();
     for (Bytes* block : {&Inputs.frame, &Inputs.last, &Inputs.current, &Inputs.previous})
         if (block->size() != size) block->assign(size, 0);
 }
 
+void RollbackInput_Clear() { Inputs = {}; }
+
 std::span<const uint8_t> RollbackInput_ReadLocal() {
-    Inputs.local.assign(RollbackInput_Size(), 0);
-    for (const RollbackInputDef& entry : Inputs.definition) // the mouse can be anywhere outside the window
-        WriteEntry(Inputs.local, entry, std::clamp(ReadDevice(entry), 0, (1 << entry.width) - 1));
+    Inputs.local.assign(Inputs.definition.RecordSize(), 0);
+    for (const RollbackInputDef& entry : Inputs.definition.entries) {
+        const int highest = (1 << entry.width) - 1; // the mouse can be anywhere outside the window
+        WriteEntry(Inputs.local, entry, std::clamp(ReadDevice(entry), 0, highest));
+    }
     return Inputs.local;
 }
 
@@ -177,8 +188,8 @@ void RollbackInput_SetIfZero(WZObjectBase& inputs, const std::string& name, doub
 
 // 0 when the game has not asked for it.
 int ReadMouse(const uint8_t* record, bool (*isWanted)(InputSource)) {
-    const auto entry = std::ranges::find_if(Inputs.definition, isWanted, &RollbackInputDef::source);
-    return entry == Inputs.definition.end() ? 0 : ReadEntry(record, *entry);
+    const auto entry = std::ranges::find_if(Inputs.definition.entries, isWanted, &RollbackInputDef::source);
+    return entry == Inputs.definition.entries.end() ? 0 : ReadEntry(record, *entry);
 }
 
 double Decode(const uint8_t* record, const RollbackInputDef& entry) {
@@ -192,7 +203,7 @@ double Decode(const uint8_t* record, const RollbackInputDef& entry) {
 }
 
 void AddRecorded(WZObjectBase& inputs, const RollbackInputDef& entry, int player) {
-    const size_t offset = size_t(player) * RollbackInput_Size();
+    const size_t offset = size_t(player) * Inputs.definition.RecordSize();
     const double value = Decode(&Inputs.current[offset], entry);
     RollbackInput_SetIfZero(inputs, entry.label, value);
     if (!InputSource_IsSwitch(entry.source)) return;
@@ -226,9 +237,10 @@ WZObjectBase* RollbackInput_GetPlayer(int player, bool syncTest) {
         Error_Raise("Input player_id %d is out of range.", player);
         return inputs.object;
     }
-    for (const RollbackInputDef& entry : Inputs.definition)
+    for (const RollbackInputDef& entry : Inputs.definition.entries)
         AddRecorded(*inputs.object, entry, player);
-    if (const auto mock = Inputs.mocks.find(player); syncTest && mock != Inputs.mocks.end())
+    if (const auto mock = Inputs.definition.mocks.find(player);
+        syncTest && mock != Inputs.definition.mocks.end())
         for (const RollbackInputDef& entry : mock->second)
             AddMocked(*inputs.object, entry);
     return inputs.object;

@@ -13,11 +13,13 @@ void RollbackInput_Define(const WZObjectBase& labels);
 // In a sync test these are read from this machine's devices in place of the player's record.
 void RollbackInput_DefineMock(int player, const WZObjectBase& labels);
 void RollbackInput_SetDefaults(); // unless the game has defined something
-int RollbackInput_Size();         // of one player's record, in bytes
-void RollbackInput_Clear();
+void RollbackInput_ForgetDefinition();
+int RollbackInput_Size(); // of one player's record, in bytes
 
 // --- the records. Those of all players lie one after the other ---
+// By what is defined now: these stay readable while the game defines its next session.
 void RollbackInput_Allocate(int playerCount);
+void RollbackInput_Clear();
 std::span<const uint8_t> RollbackInput_ReadLocal(); // good until the next call
 std::span<uint8_t> RollbackInput_FrameInputs();     // for the session to fill
 void RollbackInput_ShiftFrames();                   // game code sees them from now on

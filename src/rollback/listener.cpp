@@ -37,7 +37,7 @@ class ZVSessionListener final : public SessionListener {
     }
     bool AdvanceFrame() override {
         Rollback_AdvanceFrame();
-        return !Run_IsEnding();
+        return !Run_IsEnding() && !Rollback.leaveRequested;
     }
     bool HandleEvent(const SessionEvent& event) override;
 
@@ -191,9 +191,7 @@ void CreatePlayer(int player, RoomLayer& layer) {
         Error_Raise("Player objects must be managed when running multiplayer games.");
     instance->AddInt("player_id", player, PROPERTY_NORMAL);
     instance->AddBool("player_local", player == Rollback.localPlayer, PROPERTY_NORMAL);
-    Instance_PerformEvent(instance, instance, EVENT_PRE_CREATE, 0);
-    Instance_PerformEvent(instance, instance, EVENT_CREATE, 0);
-    instance->Set(INSTANCE_CREATE_RAN);
+    Instance_Begin(instance);
 }
 
 void CreatePlayers() {

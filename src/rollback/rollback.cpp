@@ -90,6 +90,7 @@ void Play(const RunningStep& step) {
     step.stages.readInput();
     const RollbackResult submitted =
         RollbackSession_SubmitInput(*step.session, Rollback.localPlayer, RollbackInput_ReadLocal());
+    if (Rollback.leaveRequested && RoomChangeRequest != ROOM_CHANGE_NONE) return; // the session ends first
     const bool hasEnded = step.stages.handleRoomChange();
     if (hasEnded || Rollback.session != step.session) return; // a restart has closed it
     if (submitted == RollbackResult::Ok) {
@@ -101,17 +102,29 @@ void Play(const RunningStep& step) {
     step.stages.draw();
 }
 
-void Rollback_Step(const FrameFunctions& stages) {
-    if (Rollback.leaveRequested) {
-        DebugConsole.Output("reset_game_state\n");
-        FinishPendingDestroys();
-        return Leave();
-    }
+void TakeStep(const FrameFunctions& stages) {
     const RunningStep step(stages);
     stages.beginStep();
     RollbackSession_Service(*step.session);
     if (Timing_Time() >= Rollback.waitUntil) Play(step);
     stages.collect();
+}
+
+void EndSession() {
+    DebugConsole.Output("reset_game_state\n");
+    // The events that were held back were due before the game started anything, and may leave once more.
+    std::function<void()> startNext = std::exchange(Rollback.startNext, nullptr);
+    FinishPendingDestroys();
+    if (!startNext) startNext = std::move(Rollback.startNext);
+    Leave();
+    if (startNext) startNext();
+}
+
+// A session ends before the room changes, as the next room may begin with one of its own. The game can also
+// have left outside a step, while a room began.
+void Rollback_Step(const FrameFunctions& stages) {
+    if (!Rollback.leaveRequested) TakeStep(stages);
+    if (Rollback.leaveRequested) EndSession();
 }
 
 } // namespace
@@ -127,6 +140,8 @@ void Rollback_AdvanceFrame() {
     if (PlayedFrame.destroysLater) RollbackState_ForgetHistory();
     step->stages.update();
     ++PlayedFrame.number;
+    // A sync test would take back how the game has tidied up for its next session.
+    if (Rollback.leaveRequested && Rollback.syncTest) return;
     if (RoomChangeRequest == ROOM_CHANGE_NONE) {
         RollbackSession_FrameDone(*step->session);
     } else if (Rollback.running && !Rollback.leaveRequested && !Run_IsEnding()) {
@@ -141,7 +156,6 @@ void Rollback_AdvanceFrame() {
 void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerCount, int localPlayer,
                            bool rollsBack) {
     Rollback.session = std::move(session);
-    Rollback.requested = true;
     Rollback.playerCount = playerCount;
     Rollback.localPlayer = localPlayer;
     Random_SaveState(Rollback.drawRandom); // for what is drawn while the peers are greeted
@@ -152,5 +166,6 @@ void Rollback_BeginSession(std::shared_ptr<RollbackSession> session, int playerC
 
 void Rollback_Reset() {
     Leave();
+    RollbackInput_ForgetDefinition();
     RollbackChoices = {};
 }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 
 #include "script/kept_value.h"
@@ -24,8 +25,8 @@ extern RollbackSettings RollbackChoices;
 // All of it is forgotten when the game leaves the session.
 struct RollbackGame {
     std::shared_ptr<RollbackSession> session; // the step holds on to it: game code may start another one
-    bool requested = false;                   // definitions come too late from then on
-    bool leaveRequested = false;
+    bool leaveRequested = false;              // the session ends with the step
+    std::function<void()> startNext;          // what the game has started since it left
     bool running = false;
     bool syncTest = false;
     int playerCount = 0;

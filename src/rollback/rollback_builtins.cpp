@@ -15,10 +15,14 @@
 
 namespace {
 
+// A session that the game has left plays its step to the end. What the game says meanwhile is meant for the
+// next one.
+bool HasSession() { return Rollback.session && (!Rollback.leaveRequested || Rollback.startNext); }
+
 // --- before the session ------------------------------------------------------------------------------------
 
 bool IsInTime(const char* function) {
-    if (!Rollback.requested) return true;
+    if (!HasSession()) return true;
     Error_Raise("%s must be called before rollback_start_game and rollback_join_game", function);
     return false;
 }
@@ -67,9 +71,8 @@ std::string GameName() {
     return name.empty() ? DEFAULT_GAME_ID : name;
 }
 
-void Request(const char* function, CInstance* caller) {
+void LogRequest(const char* function, CInstance* caller) {
     DebugConsole.Output("%s.\n", function);
-    Rollback.requested = true;
     const CInstance* instance = Caller_AsInstance(caller);
     if (!instance || !instance->Has(INSTANCE_MANAGED))
         DebugConsole.Output("Warning: Function %s is called from an unmanaged instance.\n", function);
@@ -93,7 +96,7 @@ void OpenSession(int playerCount, bool syncTest) {
 }
 
 void StartGame(RValue&, CInstance* self, CInstance*, int argc, RValue* args) {
-    Request("rollback_start_game", self);
+    LogRequest("rollback_start_game", self);
     RollbackChoices.firstJoin = false;
     const int playerCount = Arg_GetInt32(args, 0);
     if (playerCount < 1 || playerCount > MAX_PLAYERS)
@@ -103,11 +106,14 @@ void StartGame(RValue&, CInstance* self, CInstance*, int argc, RValue* args) {
     RollbackInput_SetDefaults();
     if (!syncTest && playerCount > 1)
         return Error_Raise("Multiplayer rollback is only supported in the tivraqd target.");
-    OpenSession(playerCount, syncTest);
+    if (Rollback.leaveRequested)
+        Rollback.startNext = [=] { OpenSession(playerCount, syncTest); };
+    else
+        OpenSession(playerCount, syncTest);
 }
 
 void JoinGame(RValue& result, CInstance* self, CInstance*, int, RValue*) {
-    Request("rollback_join_game", self);
+    LogRequest("rollback_join_game", self);
     result = RValue::Bool(false);
     if (!std::exchange(RollbackChoices.firstJoin, false)) return;
     RollbackInput_SetDefaults();
@@ -116,7 +122,10 @@ void JoinGame(RValue& result, CInstance* self, CInstance*, int, RValue*) {
 
 void LeaveGame(RValue&, CInstance*, CInstance*, int, RValue*) {
     DebugConsole.Output("rollback_leave_game.\n");
-    if (Rollback.session) Rollback.leaveRequested = true; // or the wish would end the next session
+    if (!HasSession()) return; // or the wish would end the next session
+    Rollback.leaveRequested = true;
+    Rollback.startNext = nullptr;
+    RollbackInput_ForgetDefinition();
 }
 
 // --- in the session ----------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "room/live_room.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "collision/collision_tree.h"
 #include "core/game_format.h"
@@ -8,6 +9,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "object/objects.h"
+#include "object/room_change_request.h"
 #include "object/session_frame.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
@@ -35,6 +37,11 @@ void Room_SetCurrent(CRoom* room) {
     CurrentRoom = room;
     CurrentInstances = room;
     g_ActiveSnapshotStale = g_DeactivatedSnapshotStale = true;
+}
+
+bool Room_IsBeginningOrEnding() {
+    return CurrentRoom && CurrentRoom->progress.stage != ROOM_RUNS &&
+           CurrentRoom->progress.stage != ROOM_IS_LEFT;
 }
 
 std::optional<int> Room_GetCurrentSpeed() {
@@ -152,7 +159,7 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
         Layer_AddInstance(*this, *element->layer, *instance);
     Add(instance);
     CollisionTree_Insert(instance);
-    beginning.created.push_back(record.id);
+    progress.created.push_back(record.id);
 }
 
 // --- the end of a stage ------------------------------------------------------------------------------------
@@ -212,6 +219,7 @@ void CRoom::RemoveDeadInstances(bool throughCurrentFrame) {
 bool CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
     if (PendingDestroyCount == 0) return false;
     bool found = false;
+    const int request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE); // their events were due before it
     const int64_t frame = PlayedFrame.number;
     const int64_t limit = throughCurrentFrame ? frame + 1 : frame - FRAMES_KEPT;
     for (CInstance* instance : active) {
@@ -225,6 +233,7 @@ bool CRoom::DestroyPendingInstances(bool throughCurrentFrame) {
             Instance_MarkDestroyed(instance);
         }
     }
+    if (request != ROOM_CHANGE_NONE && !Run_IsEnding()) RoomChangeRequest = request;
     return found;
 }
 

@@ -87,7 +87,7 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
     SavedRoom saved{index, std::make_unique<CRoom>()};
     CRoom& room = *saved.room;
     TakeFromTemplate(room, Room_Get(index));
-    reader(room.room_caption); // a missing one comes back as the mark for none, and games have seen it so
+    reader.Name(room.room_caption);
     StreamProperties(reader, room);
     room.tiles.resize(reader.ReadCount(SAVED_TILE));
     for (RoomTile& tile : room.tiles)
@@ -117,36 +117,36 @@ SavedOrder OrderOfTurns(const CRoom& room) {
 }
 
 // The one who was to hear next may be gone or asleep by now.
-int32_t NextToHear(const RoomBeginning& beginning) {
-    const CInstance* instance = CInstance_FindById(beginning.next);
-    if (!instance) return beginning.next;
+int32_t NextToHear(const RoomProgress& progress) {
+    const CInstance* instance = CInstance_FindById(progress.next);
+    if (!instance) return progress.next;
     while (instance && !instance->IsAlive())
         instance = RoomInstanceList::Next(instance);
-    return instance ? instance->id : RoomBeginning::NOBODY;
+    return instance ? instance->id : RoomProgress::NOBODY;
 }
 
-void WriteBeginning(const RoomBeginning& beginning, SaveWriter& writer) {
-    writer.Added(SaveLayout::arranged, beginning.stage, beginning.startsGame, beginning.step,
-                 NextToHear(beginning));
-    const std::span left = std::span(beginning.created).subspan(beginning.position);
+void WriteProgress(const RoomProgress& progress, SaveWriter& writer) {
+    writer.Added(SaveLayout::arranged, progress.stage, progress.startsGame, progress.step,
+                 NextToHear(progress));
+    const std::span left = std::span(progress.created).subspan(progress.position);
     writer.Count(left.size());
     for (int32_t id : left)
         writer(id);
 }
 
-void ReadBeginning(SaveReader& reader, RoomBeginning& beginning) {
+void ReadProgress(SaveReader& reader, RoomProgress& progress) {
     if (!reader.Has(SaveLayout::arranged)) return;
-    reader(beginning.stage, beginning.startsGame, beginning.step, beginning.next);
-    if (beginning.step < 0) reader.Fail("a creation has no such step");
-    beginning.created.resize(reader.ReadCount(NUMBER));
-    for (int32_t& id : beginning.created)
+    reader(progress.stage, progress.startsGame, progress.step, progress.next);
+    if (progress.step < 0) reader.Fail("a creation has no such step");
+    progress.created.resize(reader.ReadCount(NUMBER));
+    for (int32_t& id : progress.created)
         reader(id);
 }
 
 } // namespace
 
 void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
-    WriteBeginning(room.beginning, writer);
+    WriteProgress(room.progress, writer);
     for (const RoomView& view : room.views) {
         const CCamera* camera = Cameras.GetCamera(view.view_camera);
         writer(camera && camera->madeForRoom, camera && camera->keptWithRoom);
@@ -169,7 +169,7 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
 }
 
 void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
-    ReadBeginning(reader, saved.room->beginning);
+    ReadProgress(reader, saved.room->progress);
     for (SavedCameraLife& camera : saved.cameras)
         reader(camera.madeForRoom, camera.keptWithRoom);
     for (SavedLayer& layer : saved.layers)
@@ -229,7 +229,7 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
     for (const auto& [instance, standing] : restored) {
         instance->AddToIdMap();
-        if (instance->IsAlive()) Object_AddInstance(instance->object, instance);
+        if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
         if (standing.depthChanged) DepthChangeList.AddLast(instance);
     }
     if (LayersEnabled) Cameras.EnsureStructObject();
@@ -280,7 +280,7 @@ void Room_Restore(SavedRoom& saved) {
     std::vector<RestoredInstance> restored = RestoreInstances(room, saved);
     if (saved.index != CurrentRoomIndex) return;
     Run(room, std::move(restored));
-    const CRoom* design = room.beginning.created.empty() ? nullptr : Room_Get(saved.index);
+    const CRoom* design = room.progress.created.empty() ? nullptr : Room_Get(saved.index);
     if (!design) return;
     for (const RoomInstanceRecord& record : design->placedInstances)
         if (CInstance* instance = CInstance_FindById(record.id)) CRoom::GiveCreationCode(*instance, record);

@@ -14,6 +14,7 @@
 #include "core/containers/robin_hood_map.h"
 #include "core/memory_manager.h"
 #include "object/instance.h"
+#include "object/room_change_request.h"
 #include "room/layers/layer_names.h"
 #include "room/layers/linked_row.h"
 
@@ -90,17 +91,26 @@ struct PhysicsWorldDeleter {
     void operator()(CPhysicsWorld* world) const;
 };
 
-// How far a room has come with the events that begin it. Their code can save the game, which then goes on
-// from here when it is loaded.
-enum RoomStage : int32_t { ROOM_CREATION, ROOM_GAME_START, ROOM_CODE, ROOM_START, ROOM_RUNS };
-struct RoomBeginning {
+// How far a room has come with the events that begin and end it. Their code can save the game, which then
+// goes on from here when it is loaded.
+enum RoomStage : int32_t {
+    ROOM_CREATION,
+    ROOM_GAME_START,
+    ROOM_CODE,
+    ROOM_START,
+    ROOM_RUNS,
+    ROOM_END,
+    ROOM_IS_LEFT
+};
+struct RoomProgress {
     int32_t stage = ROOM_RUNS; // a RoomStage
     bool startsGame = false;
     std::vector<int32_t> created; // instances of the design, which get their creation events in turn
     int32_t position = 0;         // in there
     int32_t step = 0;             // of that one's creation
     static constexpr int32_t NOBODY = -1;
-    int32_t next = 0; // the instance that hears next of the start of the game or the room; 0 for the first
+    int32_t next = 0; // the instance that hears next of the start or end of all this; 0 for the first
+    int32_t request = ROOM_CHANGE_NONE; // the change of rooms that waits for the events of the end
 };
 
 class CRoom : public EngineObject, public RoomInstances {
@@ -130,7 +140,7 @@ class CRoom : public EngineObject, public RoomInstances {
 
     // --- live rooms; live_room.h tells the order of things ---
     std::unique_ptr<CPhysicsWorld, PhysicsWorldDeleter> physicsWorld;
-    RoomBeginning beginning;
+    RoomProgress progress;
     std::unordered_map<int32_t, int64_t> turnsOfTravellers; // by id: they may come back to this resting room
     // Makes this new room like the other one, whose instances of the design come alive if they are wanted.
     void CopyFrom(const CRoom& source, bool createInstances);

@@ -1,10 +1,7 @@
 // What rooms expect of the floors above them.
 #pragma once
 
-#include "graphics/view/view.h"
-
 class CPhysicsWorld;
-class RoomLayer;
 struct LayerSequenceElement;
 
 // --- physics: the world of a live room
@@ -27,5 +24,4 @@ bool Sequence_Exists(int sequence);
 int SequenceInstance_CreateForElement(const LayerSequenceElement& element);
 void SequenceInstance_PerformEvent(int id, int type, int number);
 void SequenceInstance_Destroy(int id);
-void Layer_DrawSequenceElement(const CullRectangle& area, const RoomLayer& layer,
-                               const LayerSequenceElement& element);
+void Layer_DrawSequenceElement(const LayerSequenceElement& element);

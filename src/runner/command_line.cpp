@@ -116,6 +116,7 @@ void Runner_ParseCommandLine(const std::vector<std::string>& words) {
     Code_ExecutionOff = false;
     DebugOverlayFlags = 0;
     CommandLine.audioOff = false;
+    LibraryCallsSkipped = false;
     Runner_InAWindow = false;
     InputFiles = {}; // the next game would write over the recording
 

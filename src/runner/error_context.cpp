@@ -1,6 +1,5 @@
 // What error reports ask of the running game, and what follows from an error.
 #include "graphics/shaders/shaders.h"
-#include "input/input_state.h"
 #include "object/events.h"
 #include "object/objects.h"
 #include "object/room_change_request.h"
@@ -45,8 +44,6 @@ RunningEvent Run_DescribeEvent(WZObjectBase* self) {
         DescribeObject(event, self);
     return event;
 }
-
-void Run_ClearInput() { IO_Clear(); }
 
 void Run_EndAfterError() {
     RoomChangeRequest = ROOM_CHANGE_ABORT;

@@ -37,6 +37,7 @@ void PlayFrames() {
         Run_Frame();
         Runner_ProcessMessages();
     }
+    Runner_BeginLastEvents();
     Run_EndGame();
 }
 

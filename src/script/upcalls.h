@@ -101,6 +101,6 @@ struct RunningEvent {
 };
 // `self` is whose code runs, null when that is not known.
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
-void Run_ClearInput(); // after the error dialog, so that no key stays down
+void Run_ClearInput(); // after a dialog: what the player did behind it is not meant for the game
 void Run_EndAfterError();
 void Runner_SaveFiles(); // what the game has saved or left open, as at its end

@@ -257,8 +257,13 @@ void BindMoment(CMomentEventKey& key) {
 
 } // namespace
 
+// The places of the game's curves are the numbers by which everybody knows them. Tracks that were read before
+// may have brought curves of their own, which stand behind.
 bool AnimCurve_Load(ByteReader chunk, const ByteReader& file) {
+    const SequenceSlots<CAnimCurve> before = std::exchange(AnimCurveTable, {});
     LoadChunk(chunk, file, AnimCurve_Create, "Animation curve");
+    for (CAnimCurve* curve : before.Places())
+        if (curve) AnimCurveTable.Add(curve);
     return true;
 }
 

@@ -136,3 +136,20 @@ float Sequence_WrapTime(const CSequence& sequence, float time) {
     Sequence_WrapHeadPosition(sequence, head);
     return head.position;
 }
+
+HeadTravel Sequence_TravelBetween(const CSequence& sequence, float from, float to) {
+    if (sequence.loopmode == PLAY_BACK_AND_FORTH) { // it swings in the same way before its beginning
+        from = std::abs(from);
+        to = std::abs(to);
+    }
+    const auto roundAt = [&](double time) { // exact, so that no rounding puts it into the next one
+        const double round = std::floor(time / sequence.length);
+        return sequence.loopmode == PLAY_ONCE ? std::clamp(round, 0.0, 1.0) : round;
+    };
+    SequenceHead head{to};
+    Sequence_WrapHeadPosition(sequence, head);
+    return {.from = Sequence_WrapTime(sequence, from),
+            .to = head.position,
+            .direction = to < from ? -head.direction : head.direction,
+            .wrapped = from != to && roundAt(from) != roundAt(to)};
+}

@@ -71,3 +71,5 @@ inline float Sequence_GetNestedRate(const CSequence& nested, const CSequence& ou
 }
 // Where a head stands that has run so far from the beginning.
 float Sequence_WrapTime(const CSequence& sequence, float time);
+// How it gets from one such time to another.
+HeadTravel Sequence_TravelBetween(const CSequence& sequence, float from, float to);

@@ -67,7 +67,7 @@ void CSkeletonInstance::AddSpriteAttachment(const char* name, const CSprite& spr
     const TextureEntry* page = entry ? GR_Texture_GetEntry(entry->texture) : nullptr;
     if (!page)
         return DebugConsole.Output("ERROR: Sprite '%s' is not valid for use as an attachment\n", sprite.name);
-    if (entry->sourceWidth != entry->fullWidth || entry->sourceHeight != entry->fullHeight)
+    if (entry->targetWidth != entry->fullWidth || entry->targetHeight != entry->fullHeight)
         OutputConsole.Output("WARNING: Sprite '%s' is cropped, sprites used by Spine must be uncropped\n",
                              sprite.name);
     if (FindAttachment(-1, name)) return; // a second one of that name would never be found
@@ -76,7 +76,7 @@ void CSkeletonInstance::AddSpriteAttachment(const char* name, const CSprite& spr
     region.colour[3] = alpha;
     placement.x -= entry->xOffset;
     placement.y -= entry->yOffset;
-    const float halfWidth = float(entry->sourceWidth) / 2, halfHeight = float(entry->sourceHeight) / 2;
+    const float halfWidth = float(entry->targetWidth) / 2, halfHeight = float(entry->targetHeight) / 2;
     region.SetRegion({-halfWidth, halfHeight}, {halfWidth, -halfHeight}, placement);
     const float left = entry->x * page->texelWidth, right = left + entry->sourceWidth * page->texelWidth;
     const float top = entry->y * page->texelHeight, bottom = top + entry->sourceHeight * page->texelHeight;

@@ -4,6 +4,7 @@
 #include "data/structures/ds_maps.h"
 #include "graphics/colours.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "skeleton/builtin_tables.h"
 #include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_arguments.h"
@@ -120,21 +121,24 @@ const char* GetAttachment(const Call& call) {
 
 template<bool Coloured> double CreateAttachment(const Call& call) {
     const char* name = call.Text(0);
-    const CSprite* sprite = Arg_GetSprite(call.args, 1);
-    if (!sprite || call.Int(2) < 0) return -1;
-    if (sprite->type != SPRITE_BITMAP) {
-        DebugConsole.Output("ERROR: Sprite '%s' is not valid for use as an attachment (must be a bitmap)\n",
-                            sprite->name);
-        return -1;
-    }
+    if (!Arg_GetSprite(call.args, 1)) return -1;
+    const int32_t frame = call.Int(2);
+    if (frame < 0) return -1;
     const rig::Placement placement{.x = call.Number(3),
                                    .y = call.Number(4),
                                    .rotation = call.Number(7),
                                    .scaleX = call.Number(5),
                                    .scaleY = call.Number(6)};
-    call.skeleton.AddSpriteAttachment(name, *sprite, call.Int(2), placement,
-                                      Coloured ? uint32_t(call.Int(8)) : 0xFFFFFF,
-                                      Coloured ? call.Number(9) : 1);
+    const uint32_t colour = Coloured ? uint32_t(call.Int(8)) : 0xFFFFFF;
+    const float alpha = Coloured ? call.Number(9) : 1;
+    const CSprite* sprite = Arg_GetSprite(call.args, 1); // again: a struct's number comes from game code
+    if (!sprite) return -1;
+    if (sprite->type != SPRITE_BITMAP) {
+        DebugConsole.Output("ERROR: Sprite '%s' is not valid for use as an attachment (must be a bitmap)\n",
+                            sprite->name);
+        return -1;
+    }
+    call.skeleton.AddSpriteAttachment(name, *sprite, frame, placement, colour, alpha);
     return 1;
 }
 
@@ -169,9 +173,13 @@ void Fill(CDS_Map& map, std::initializer_list<DsMapValue> values) {
 
 // Those that the map has.
 void Take(const CDS_Map& map, std::initializer_list<std::pair<const char*, float*>> fields) {
+    // Copied first, as the number of one can come from game code that changes the map.
+    std::vector<std::pair<float*, ScopedValue>> taken;
     for (const auto& [key, field] : fields)
         if (const CDS_MapEntry* entry = map.Find(ScopedValue(key)))
-            *field = float(RValue_ToReal(entry->value));
+            taken.emplace_back(field, ScopedValue::CopyOf(entry->value));
+    for (const auto& [field, value] : taken)
+        *field = float(RValue_ToReal(value));
 }
 
 void GetBoneData(CSkeletonInstance& instance, size_t index, CDS_Map& map) {
@@ -223,18 +231,20 @@ void SetBoneState(CSkeletonInstance& instance, size_t index, CDS_Map& map) {
     rig::Skeleton& skeleton = instance.skeleton;
     rig::Placement& local = skeleton.bones[index].local;
     const rig::Point before = skeleton.bones[index].world.origin;
-    rig::Point wanted = before;
+    rig::Point wanted = before, moved{local.x, local.y};
     Take(map, {{"angle", &local.rotation},
                {"xscale", &local.scaleX},
                {"yscale", &local.scaleY},
                {"worldX", &wanted.x},
-               {"worldY", &wanted.y}});
-    if (std::abs(wanted.x - before.x) < UNCHANGED && std::abs(wanted.y - before.y) < UNCHANGED)
-        return Take(map, {{"x", &local.x}, {"y", &local.y}});
-    const size_t parent = size_t(std::max(0, skeleton.data.bones[index].parent));
-    const rig::Point position = skeleton.bones[parent].world.Undo(wanted);
-    local.x = position.x;
-    local.y = position.y;
+               {"worldY", &wanted.y},
+               {"x", &moved.x},
+               {"y", &moved.y}});
+    if (std::abs(wanted.x - before.x) >= UNCHANGED || std::abs(wanted.y - before.y) >= UNCHANGED) {
+        const size_t parent = size_t(std::max(0, skeleton.data.bones[index].parent));
+        moved = skeleton.bones[parent].world.Undo(wanted);
+    }
+    local.x = moved.x;
+    local.y = moved.y;
 }
 
 template<void (*Exchange)(CSkeletonInstance&, size_t, CDS_Map&)> double WithBoneAndMap(const Call& call) {
@@ -368,11 +378,11 @@ constexpr BuiltinRow TABLE[] = {
     {"skeleton_bone_data_set", AnswerNumber<WithBoneAndMap<SetBoneData>>, 2},
     {"skeleton_bone_state_get", AnswerNumber<WithBoneAndMap<GetBoneState>>, 2},
     {"skeleton_bone_state_set", AnswerNumber<WithBoneAndMap<SetBoneState>>, 2},
-    {"skeleton_animation_list", ListNames<&rig::SkeletonData::animations>, 2},
-    {"skeleton_skin_list", ListNames<&rig::SkeletonData::skins>, 2},
-    {"skeleton_bone_list", ListNames<&rig::SkeletonData::bones>, 2},
-    {"skeleton_slot_list", ListNames<&rig::SkeletonData::slots>, 2},
-    {"skeleton_slot_data", skeleton_slot_data, 2},
+    {"skeleton_animation_list", StructsAsNumbers<ListNames<&rig::SkeletonData::animations>>, 2},
+    {"skeleton_skin_list", StructsAsNumbers<ListNames<&rig::SkeletonData::skins>>, 2},
+    {"skeleton_bone_list", StructsAsNumbers<ListNames<&rig::SkeletonData::bones>>, 2},
+    {"skeleton_slot_list", StructsAsNumbers<ListNames<&rig::SkeletonData::slots>>, 2},
+    {"skeleton_slot_data", StructsAsNumbers<skeleton_slot_data>, 2},
     {"skeleton_slot_data_instance", AnswerNumber<ListSlotStates>, 1},
     {"skeleton_collision_draw_set", AnswerNumber<SetDrawCollision>, 1},
     {"skeleton_get_minmax", skeleton_get_minmax, 0},

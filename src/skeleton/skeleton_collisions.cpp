@@ -1,5 +1,4 @@
-// Skeletons collide by the polygons of their bounding boxes. Lines, rectangles and other skeletons must cross
-// an edge: what lies wholly inside a box does not touch it.
+// Skeletons collide by the polygons of their bounding boxes.
 #include <algorithm>
 #include <cmath>
 
@@ -35,20 +34,30 @@ template<class Test> bool AnyPixelInside(const rig::Bounds& bounds, const Sprite
     return false;
 }
 
-// For a convex polygon that runs the given way round on the screen; one that runs the other way is never hit.
-bool Surrounds(rig::Polygon polygon, Point point, bool clockwise) {
-    return !rig::AnyEdge(polygon, [=](Point from, Point to) {
-        const float turn = rig::Turn(from, to, point);
-        return !(clockwise ? turn > 0 : turn < 0);
-    });
+// Whether the polygon and a bounding box have a point in common.
+bool Overlaps(const rig::Bounds& bounds, rig::Polygon polygon) {
+    return bounds.ContainsPoint(polygon.front()) ||
+           std::ranges::any_of(
+               bounds.boxes,
+               [=](const rig::Bounds::Box& box) { return rig::Contains(polygon, box.points.front()); }) ||
+           rig::AnyEdge(polygon, [&](Point from, Point to) { return bounds.IntersectsSegment(from, to); });
+}
+
+// For a convex polygon. On a mirrored skeleton it runs the other way round.
+bool Surrounds(rig::Polygon polygon, Point point) {
+    const auto isBesideAll = [=](float side) {
+        return !rig::AnyEdge(polygon,
+                             [=](Point from, Point to) { return !(rig::Turn(from, to, point) * side > 0); });
+    };
+    return isBesideAll(1) || isBesideAll(-1);
 }
 
 bool IsHit(const rig::Attachment& attachment, rig::Polygon vertices, Point point) {
-    if (attachment.kind == rig::AttachmentKind::region) return Surrounds(vertices, point, true);
-    if (attachment.kind == rig::AttachmentKind::box) return Surrounds(vertices, point, false);
+    if (attachment.kind == rig::AttachmentKind::region || attachment.kind == rig::AttachmentKind::box)
+        return Surrounds(vertices, point);
     for (auto corner = attachment.triangles.begin(); corner != attachment.triangles.end(); corner += 3) {
         const Point triangle[] = {vertices[corner[0]], vertices[corner[1]], vertices[corner[2]]};
-        if (Surrounds(triangle, point, true)) return true;
+        if (Surrounds(triangle, point)) return true;
     }
     return false;
 }
@@ -85,13 +94,14 @@ bool CSkeletonInstance::CollidePoint(const SkeletonPose& pose, float x, float y)
 }
 
 bool CSkeletonInstance::CollideLine(const SkeletonPose& pose, float x1, float y1, float x2, float y2) {
-    return PoseForTest(pose).IntersectsSegment({x1, y1}, {x2, y2});
+    const Point from{x1, y1}, to{x2, y2};
+    PoseForTest(pose);
+    return bounds.IntersectsSegment(from, to) || bounds.ContainsPoint(from) || bounds.ContainsPoint(to);
 }
 
 bool CSkeletonInstance::CollideRectangle(const SkeletonPose& pose, float x1, float y1, float x2, float y2) {
     const Point corners[] = {{x1, y1}, {x2, y1}, {x2, y2}, {x1, y2}};
-    return PoseForTest(pose).IntersectsSegment(corners[0], corners[2]) ||
-           rig::AnyEdge(corners, [this](Point from, Point to) { return bounds.IntersectsSegment(from, to); });
+    return Overlaps(PoseForTest(pose), corners);
 }
 
 bool CSkeletonInstance::CollideEllipse(const SkeletonPose& pose, const SpriteBox& rectangle) {
@@ -109,10 +119,8 @@ bool CSkeletonInstance::CollideEllipse(const SkeletonPose& pose, const SpriteBox
 bool CSkeletonInstance::CollideSkeleton(const SkeletonPose& pose, CSkeletonInstance& other,
                                         const SkeletonPose& otherPose) {
     PoseForTest(pose);
-    return std::ranges::any_of(other.PoseForTest(otherPose).boxes, [this](const rig::Bounds::Box& box) {
-        return rig::AnyEdge(box.points,
-                            [this](Point from, Point to) { return bounds.IntersectsSegment(from, to); });
-    });
+    return std::ranges::any_of(other.PoseForTest(otherPose).boxes,
+                               [this](const rig::Bounds::Box& box) { return Overlaps(bounds, box.points); });
 }
 
 bool CSkeletonInstance::CollideMask(const SkeletonPose& pose, CSprite& sprite, const MaskPose& spritePose) {

@@ -3,6 +3,7 @@
 #include "graphics/drawing/primitives.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_arguments.h"
 #include "sprite/sprite_drawing.h"
@@ -141,16 +142,16 @@ void draw_get_enable_skeleton_blendmodes(RValue& result, CInstance*, CInstance*,
 
 constexpr BuiltinRow TABLE[] = {
     {"draw_self", draw_self, 0},
-    {"draw_sprite", draw_sprite, 4},
-    {"draw_sprite_ext", draw_sprite_ext, 9},
-    {"draw_sprite_pos", draw_sprite_pos, 11},
-    {"draw_sprite_stretched", draw_sprite_stretched, 6},
-    {"draw_sprite_stretched_ext", draw_sprite_stretched_ext, 8},
-    {"draw_sprite_part", draw_sprite_part, 8},
-    {"draw_sprite_part_ext", draw_sprite_part_ext, 12},
-    {"draw_sprite_general", draw_sprite_general, 16},
-    {"draw_sprite_tiled", draw_sprite_tiled, 4},
-    {"draw_sprite_tiled_ext", draw_sprite_tiled_ext, 8},
+    {"draw_sprite", StructsAsNumbers<draw_sprite>, 4},
+    {"draw_sprite_ext", StructsAsNumbers<draw_sprite_ext>, 9},
+    {"draw_sprite_pos", StructsAsNumbers<draw_sprite_pos>, 11},
+    {"draw_sprite_stretched", StructsAsNumbers<draw_sprite_stretched>, 6},
+    {"draw_sprite_stretched_ext", StructsAsNumbers<draw_sprite_stretched_ext>, 8},
+    {"draw_sprite_part", StructsAsNumbers<draw_sprite_part>, 8},
+    {"draw_sprite_part_ext", StructsAsNumbers<draw_sprite_part_ext>, 12},
+    {"draw_sprite_general", StructsAsNumbers<draw_sprite_general>, 16},
+    {"draw_sprite_tiled", StructsAsNumbers<draw_sprite_tiled>, 4},
+    {"draw_sprite_tiled_ext", StructsAsNumbers<draw_sprite_tiled_ext>, 8},
     {"draw_enable_skeleton_blendmodes", draw_enable_skeleton_blendmodes, 1},
     {"draw_get_enable_skeleton_blendmodes", draw_get_enable_skeleton_blendmodes, 0},
     {"draw_enable_swf_aa", draw_enable_swf_aa, 1},

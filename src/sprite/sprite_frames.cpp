@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "graphics/images/image_sizes.h"
 #include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"
 #include "sprite/sprites.h"
@@ -12,33 +13,36 @@ namespace {
 
 SpriteBox BoxOf(const BitmapBounds& bounds) { return {bounds.left, bounds.top, bounds.right, bounds.bottom}; }
 
-// An entry may have been stored smaller than it is shown.
-int ShownScale(const TPageEntry& entry) { return std::max(1, entry.targetWidth / entry.sourceWidth); }
-
 CBitmap32 EmptyBitmap(int width, int height) {
     CBitmap32 bitmap(width, height, 0);
     std::ranges::fill(bitmap.GetData(), 0);
     return bitmap;
 }
 
-// Invalid when there is nothing to read.
+// With the pixels that the frame covers, as boxes, masks and saved files count in those: it may be stored
+// smaller than it is shown. Invalid when there is nothing to read.
 CBitmap32 ReadBack(const TPageEntry* entry) {
-    if (!entry || entry->sourceWidth <= 0 || entry->sourceHeight <= 0) return {};
+    if (!entry || entry->sourceWidth <= 0 || entry->sourceHeight <= 0 ||
+        !Image_IsSizeAllowed(entry->targetWidth, entry->targetHeight) ||
+        !Image_IsSizeAllowed(entry->fullWidth, entry->fullHeight))
+        return {};
     TextureD3D* texture = GR_Texture_GetTexture(entry->texture);
     if (!texture) return {};
     const auto pixels =
         GR_Texture_ReadPixels(texture, entry->x, entry->y, entry->sourceWidth, entry->sourceHeight);
     if (!pixels) return {};
 
-    const int scale = ShownScale(*entry);
-    CBitmap32 bitmap = EmptyBitmap(entry->fullWidth / scale, entry->fullHeight / scale);
-    const int left = entry->xOffset / scale, top = entry->yOffset / scale;
+    CBitmap32 kept(entry->sourceWidth, entry->sourceHeight, 0);
+    std::copy_n(pixels.get(), kept.GetData().size(), kept.GetData().begin());
+    kept.Resize(entry->targetWidth, entry->targetHeight);
+    CBitmap32 bitmap = EmptyBitmap(entry->fullWidth, entry->fullHeight);
+    const int left = entry->xOffset, top = entry->yOffset;
     const int firstColumn = std::max(0, -left), firstRow = std::max(0, -top);
-    const int endColumn = std::min<int>(entry->sourceWidth, bitmap.GetWidth() - left);
-    const int endRow = std::min<int>(entry->sourceHeight, bitmap.GetHeight() - top);
+    const int endColumn = std::min(kept.GetWidth(), bitmap.GetWidth() - left);
+    const int endRow = std::min(kept.GetHeight(), bitmap.GetHeight() - top);
     for (int row = firstRow; row < endRow && firstColumn < endColumn; ++row)
-        std::copy(&pixels[row * entry->sourceWidth + firstColumn],
-                  &pixels[row * entry->sourceWidth] + endColumn,
+        std::copy(&kept.GetData()[row * kept.GetWidth() + firstColumn],
+                  &kept.GetData()[row * kept.GetWidth()] + endColumn,
                   &bitmap.GetData()[(top + row) * bitmap.GetWidth() + left + firstColumn]);
     return bitmap;
 }

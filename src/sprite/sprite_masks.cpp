@@ -91,7 +91,9 @@ void CSprite::UnpackMasks() {
 }
 
 void CSprite::CreateMasks() {
-    if (!precise || !transparent || type != SPRITE_BITMAP || ownedEntries.empty()) return;
+    const bool isCopyWithMasks = packedMaskCount > 0;
+    if (!precise || !(transparent || isCopyWithMasks) || type != SPRITE_BITMAP || ownedEntries.empty())
+        return;
     masks = NewMasks(static_cast<int32_t>(bitmaps.size()), width, height);
     for (int32_t frame = 0; frame < masks.count; ++frame)
         AddPrecise(masks.Get(frame), masks, bitmaps[frame], 0);
@@ -102,6 +104,7 @@ void CSprite::SetCollisionMask(bool separateMasks, int32_t mode, const SpriteBox
     if (type != SPRITE_BITMAP) return;
     FreeMasks();
     if (HasFileEntries()) return; // its own masks are unpacked again when they are needed
+    packedMaskCount = 0;
     if (mode >= BBOX_AUTOMATIC && mode <= BBOX_MANUAL) bboxMode = static_cast<BBoxMode>(mode);
 
     if (bboxMode == BBOX_FULL_IMAGE) {

@@ -8,6 +8,7 @@
 #include "graphics/textures/textures.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_arguments.h"
 #include "sprite/sprite_info.h"
@@ -142,14 +143,18 @@ struct Transfer {
     }
 
     bool MoveAll(const RValue& list) const {
-        if (RValue_GetKind(list) != VALUE_ARRAY)
+        if (RValue_GetKind(list) != VALUE_ARRAY) {
             OutputConsole.Output("%s: parameter should be array of sprite indices\n", function);
-        else if (!list.array || !list.array->items)
+            return false;
+        }
+        if (!list.array || !list.array->items) {
             OutputConsole.Output("%s: array parameter invalid\n", function);
-        else
-            return std::all_of(list.array->items, list.array->items + list.array->length,
-                               [this](const RValue& sprite) { return Move(RValue_ToInt32(sprite)); });
-        return false;
+            return false;
+        }
+        // The number of an element can come from game code, which may change the array.
+        for (int place = 0; place < list.array->length; ++place)
+            if (!Move(RValue_ToInt32(list.array->items[place]))) return false;
+        return true;
     }
 
     bool MoveTexture(int id) const {
@@ -200,15 +205,15 @@ constexpr BuiltinRow TABLE[] = {
     {"sprite_set_cache_size", Builtin_Answer<0>, 2},
     {"sprite_set_cache_size_ext", Builtin_Answer<0>, 3},
     {"sprite_get_tpe", Builtin_Answer<0>, 2},
-    {"sprite_set_offset", ChangeShape<SetOffset>, 3},
-    {"sprite_set_bbox_mode", ChangeShape<SetBoxMode>, 2},
-    {"sprite_set_bbox", ChangeShape<SetBox>, 5},
-    {"sprite_collision_mask", ChangeShape<SetMask>, 9},
-    {"sprite_set_speed", sprite_set_speed, 3},
+    {"sprite_set_offset", StructsAsNumbers<ChangeShape<SetOffset>>, 3},
+    {"sprite_set_bbox_mode", StructsAsNumbers<ChangeShape<SetBoxMode>>, 2},
+    {"sprite_set_bbox", StructsAsNumbers<ChangeShape<SetBox>>, 5},
+    {"sprite_collision_mask", StructsAsNumbers<ChangeShape<SetMask>>, 9},
+    {"sprite_set_speed", StructsAsNumbers<sprite_set_speed>, 3},
     {"sprite_get_speed", GetSpeed<&SequenceSpeed::speed>, 1},
     {"sprite_get_speed_type", GetSpeed<&SequenceSpeed::type>, 1},
-    {"sprite_get_uvs", sprite_get_uvs, 2},
-    {"sprite_get_texture", sprite_get_texture, 2},
+    {"sprite_get_uvs", StructsAsNumbers<sprite_get_uvs>, 2},
+    {"sprite_get_texture", StructsAsNumbers<sprite_get_texture>, 2},
     {"sprite_prefetch", sprite_prefetch, 1},
     {"sprite_prefetch_multi", sprite_prefetch_multi, 1},
     {"sprite_flush", sprite_flush, 1},

@@ -129,12 +129,14 @@ void FontFace::Draw(FontGlyph& glyph, bool smooth, const GlyphCanvas& canvas) co
         return;
     const FT_Glyph_Metrics& metrics = face->glyph->metrics;
     const FT_Bitmap& bitmap = face->glyph->bitmap;
-    const int32_t top = std::max(0, WholePixels(face->size->metrics.ascender - metrics.horiBearingY));
+    const int32_t fromEdge = WholePixels(face->size->metrics.ascender - metrics.horiBearingY);
+    const int32_t top = std::max(0, fromEdge);
     // Without the part that is cut off: beyond the canvas other glyphs begin.
     glyph.width = std::min(static_cast<int32_t>(bitmap.width), canvas.width);
     glyph.height = std::min(top + static_cast<int32_t>(bitmap.rows), canvas.height);
     glyph.shift = WholePixels(metrics.horiAdvance);
     glyph.offset = WholePixels(metrics.horiBearingX);
+    glyph.above = top - fromEdge;
 
     const int bits = BitsPerPixel(bitmap);
     for (int32_t y = top; bits && y < glyph.height; ++y) {

@@ -219,7 +219,8 @@ bool CFontZV::LoadFace() {
     }
     FinishGlyphs();
     lineHeight = face->LineHeight();
-    cache = std::make_unique<GlyphCache>(*face, static_cast<int32_t>(characters.size()) + 1);
+    cache = std::make_unique<GlyphCache>(*face, static_cast<int32_t>(characters.size()) + 1,
+                                         std::ranges::max(glyphs, {}, &FontGlyph::width).width);
     return true;
 }
 

@@ -58,10 +58,14 @@ int32_t CFontZV::GetCharWidth(char32_t character) const {
 
 int32_t CFontZV::GetLineHeight() const { return Real_ToInt32(float(lineHeight) * scaleY); }
 
+int32_t CFontZV::AddCharWidth(int32_t width, char32_t character) const {
+    return Real_ToInt32(float(width) + float(GetCharWidth(character)) * scaleX);
+}
+
 int32_t CFontZV::TextWidth(const char32_t* text, float spacing) const {
     int32_t width = 0;
     for (; *text; ++text) {
-        width = Real_ToInt32(float(width) + float(GetCharWidth(*text)) * scaleX);
+        width = AddCharWidth(width, *text);
         if (text[1]) width = Real_ToInt32(float(width) + spacing);
     }
     return width;

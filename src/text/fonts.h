@@ -31,6 +31,7 @@ struct FontGlyph {
     int32_t width = 0, height = 0;
     int32_t shift = 0;  // from this character to the next one
     int32_t offset = 0; // of the picture from there
+    int32_t above = 0;  // how far the picture reaches beyond the line's upper edge
     int32_t frame = 0;  // of the sprite, in sprite fonts
     uint32_t firstPair = 0, pairCount = 0;
     int32_t cell = -1; // of the cache
@@ -93,6 +94,7 @@ class CFontZV : public EngineObject {
     // Of a text that ends in a zero, without kerning. Whole pixels after every character, as drawing aligns
     // it.
     int32_t TextWidth(const char32_t* text, float spacing) const;
+    int32_t AddCharWidth(int32_t width, char32_t character) const; // of a text that goes on with it
     float TextWidthN(const char32_t* text, size_t count, float spacing) const;
 
     // --- drawing one line, a text that ends in a zero ---

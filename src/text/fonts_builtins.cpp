@@ -4,6 +4,7 @@
 #include "graphics/textures/page_coordinates.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "sprite/sprite_info.h"
 #include "sprite/sprites.h"
 #include "text/builtin_tables.h"
@@ -203,7 +204,7 @@ constexpr BuiltinRow TABLE[] = {
     {"font_delete", font_delete, 1},
     // The cache of a font file has the size that font_texture_page_size gives it.
     {"font_set_cache_size", Builtin_Answer<0>, 2},
-    {"font_cache_glyph", font_cache_glyph, 2},
+    {"font_cache_glyph", StructsAsNumbers<font_cache_glyph>, 2},
     {"font_get_texture", font_get_texture, 1},
     {"font_get_uvs", font_get_uvs, 2},
     {"font_get_info", font_get_info, 1},

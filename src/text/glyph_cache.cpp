@@ -28,8 +28,8 @@ int32_t TextureSize(int32_t cellWidth, int32_t lineHeight, int32_t cellHeight, i
 
 } // namespace
 
-GlyphCache::GlyphCache(const FontFace& face, int32_t characterCount)
-    : face(face), cellWidth(std::clamp(face.WidestAdvance(), 1, MaxTextureSize)),
+GlyphCache::GlyphCache(const FontFace& face, int32_t characterCount, int32_t widestGlyph)
+    : face(face), cellWidth(std::clamp(std::max(face.WidestAdvance(), widestGlyph), 1, MaxTextureSize)),
       cellHeight(std::clamp(face.CellHeight(), 1, MaxTextureSize)) {
     const int32_t size = TextureSize(cellWidth, face.LineHeight(), cellHeight, characterCount);
     columns = std::max(1, (size - 2 * GAP) / (cellWidth + GAP));

@@ -10,8 +10,8 @@ struct FontGlyph;
 
 class GlyphCache {
   public:
-    // Cells for all characters, if the texture has room for so many.
-    GlyphCache(const FontFace& face, int32_t characterCount);
+    // Cells for all characters, if the texture has room for so many. Glyphs may be wider than any advance.
+    GlyphCache(const FontFace& face, int32_t characterCount, int32_t widestGlyph);
     ~GlyphCache();
     GlyphCache(const GlyphCache&) = delete;
     GlyphCache& operator=(const GlyphCache&) = delete;

@@ -117,13 +117,13 @@ void DrawPlain(CFontZV& font, Point start, const char32_t* text, Spacing spacing
     const GlyphSheet sheet(font);
     if (!sheet) return;
     const auto words = GR_GetCornerColours(colour, alpha);
-    const float top = start.y - 1 - font.border;
     ForEachGlyph(font, text, spacing, [&](const FontGlyph& glyph, float pen) {
         const float left = start.x + pen + float(glyph.offset) * font.scaleX - 1;
+        const float top = start.y - float(glyph.above) * font.scaleY - 1;
         sheet.Draw(glyph,
-                   GlyphSheet::Upright(left - font.border, top,
+                   GlyphSheet::Upright(left - font.border, top - font.border,
                                        left + font.border + float(glyph.width + 2) * font.scaleX,
-                                       start.y - 1 + font.border + float(glyph.height + 2) * font.scaleY),
+                                       top + font.border + float(glyph.height + 2) * font.scaleY),
                    words);
     });
 }
@@ -156,7 +156,7 @@ void CFontZV::DrawLineTransformed(float x, float y, const char32_t* text, float 
     if (std::abs(angle) < SMALLEST_ANGLE)
         return ForEachGlyph(*this, text, spacing, [&](const FontGlyph& glyph, float pen) {
             const float left = float(glyph.offset - 1) * xScale + x + pen;
-            const float top = y - (float(ascenderOffset) + 1) * yScale;
+            const float top = y - (float(ascenderOffset) + 1 + float(glyph.above)) * yScale;
             sheet.Draw(glyph,
                        GlyphSheet::Upright(left - border, top - border,
                                            left + float(glyph.width + 2) * xScale + border,
@@ -164,7 +164,8 @@ void CFontZV::DrawLineTransformed(float x, float y, const char32_t* text, float 
                        words);
         });
     ForEachGlyph(*this, text, spacing, [&](const FontGlyph& glyph, float pen) {
-        const Point at = direction.Along(start, pen + float(glyph.offset) * xScale);
+        const Point at = direction.Down(direction.Along(start, pen + float(glyph.offset) * xScale),
+                                        -float(glyph.above) * yScale);
         const Point left{at.x - 1, at.y + 1};
         const Point right = direction.Along(left, float(glyph.width + 2) * xScale);
         const float height = float(glyph.height + 2) * yScale;
@@ -218,6 +219,10 @@ void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
     const Direction direction(line.angle);
     const float radians = line.angle * DEGREES_TO_RADIANS;
     const CSprite* frames = font.sprite >= 0 ? Sprite_Get(font.sprite) : nullptr;
+    // Glyphs are measured as they are stored, however large the font's picture is shown.
+    TPageEntry stored = font.page ? *font.page : TPageEntry();
+    stored.sourceWidth = stored.targetWidth;
+    stored.sourceHeight = stored.targetHeight;
     LineColours colours(font, text, corners);
     ForEachGlyph(font, text, {.scale = line.xScale}, [&](const FontGlyph& glyph, float pen) {
         const auto [first, second, third, fourth] = colours.Next(float(glyph.shift) * font.scaleX);
@@ -229,12 +234,12 @@ void DrawColoured(CFontZV& font, const ColouredLine& line, const char32_t* text,
                                        at.y, line.xScale, line.yScale, line.angle, first, second, third,
                                        fourth, alpha);
         }
-        const Point at =
-            direction.Down(direction.Along(from, float(glyph.offset - 1) * line.margin), -line.margin);
+        const Point at = direction.Down(direction.Along(from, float(glyph.offset - 1) * line.margin),
+                                        -line.margin - float(glyph.above) * line.yScale);
         const float left = float(glyph.x - 1), top = float(glyph.y - 1);
         const float width = float(glyph.width + 2), height = float(glyph.height + 2);
         if (font.page)
-            GR_TPE_DrawGeneral(font.page, left, top, width, height, at.x, at.y, line.xScale, line.yScale,
+            GR_TPE_DrawGeneral(&stored, left, top, width, height, at.x, at.y, line.xScale, line.yScale,
                                radians, first, second, third, fourth, alpha);
         else
             GR_Texture_DrawGeneral(font.GetTextureId(), left, top, width, height, at.x, at.y, line.xScale,

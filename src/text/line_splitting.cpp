@@ -51,9 +51,9 @@ class LineSplitter {
         while (start < length) {
             while (text[scan] == U' ')
                 ++scan;
-            int64_t width = 0;
+            int32_t width = 0;
             while (scan < length && width < limit && !Text_IsLineBreak(text[scan])) {
-                width += font.GetCharWidth(text[scan]);
+                width = font.AddCharWidth(width, text[scan]);
                 latest = text[++scan];
             }
             if (SkipSecondHalf()) continue;

@@ -76,7 +76,7 @@ class FrameLayout {
         widest = std::max(widest, width);
         NextLine();
     }
-    void NextLine() { y += float(font.lineHeight) + float(frame.lineSpacing); }
+    void NextLine() { y += float(font.GetLineHeight()) + float(frame.lineSpacing); }
     void EndParagraph() {
         list.lines.back().endsParagraph = true;
         y += float(frame.paragraphSpacing);
@@ -107,7 +107,7 @@ class FrameLayout {
     const CFontZV& font = Text_SelectFont();
     TStringList& list;
     const TextFrame& frame;
-    const float betweenWords = float(font.GetCharWidth(U' ')) + frame.letterSpacing;
+    const float betweenWords = font.TextWidthN(U" ", 1, 0) + frame.letterSpacing;
     float y = 0, widest = 0;
 };
 

@@ -13,3 +13,7 @@ const RValue* Reference_Follow(const RValue& reference);
 
 // Collector: after a sweep, and before the dead are freed.
 void Reference_ForgetDead(bool (*isAlive)(const WZObjectBase*));
+
+// For whoever writes into an array by the place where it stands: makes it one that the current owner may
+// write, a copy if others hold it too. The container is what the place belongs to.
+void Array_BecomeWritable(RValue& place, WZObjectBase* container);

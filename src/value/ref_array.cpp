@@ -160,8 +160,9 @@ void BecomeEmptyArray(RValue& value, WZObjectBase* container) {
     GC_WriteBarrier(container, array);
 }
 
-// Gives the value an array that its owner may write. A shared one is copied.
-void BecomeWritable(RValue& value, WZObjectBase* container) {
+} // namespace
+
+void Array_BecomeWritable(RValue& value, WZObjectBase* container) {
     if (!ArrayCopyOnWrite || value.array->owner == CurrentArrayOwner) return;
     if (value.array->refCount == 1) {
         if (ArrayWriterTakesOver) value.array->owner = CurrentArrayOwner;
@@ -170,8 +171,6 @@ void BecomeWritable(RValue& value, WZObjectBase* container) {
     value.array = Array_CloneWithOwner(value.array, CurrentArrayOwner);
     GC_WriteBarrier(container, value.array);
 }
-
-} // namespace
 
 RValue* RValue_GetArrayElementPtr(const RValue& value, int index) {
     uint32_t kind = RValue_GetKind(value);
@@ -183,7 +182,7 @@ RValue* RValue_GetArrayElementPtr(const RValue& value, int index) {
 bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int index, bool forWrite,
                       bool grow) {
     bool isArray = RValue_GetKind(container) == VALUE_ARRAY;
-    if (!isArray && forWrite && index != WHOLE_VALUE) {
+    if (!isArray && forWrite && index >= 0) {
         BecomeEmptyArray(container, OrGlobal(CurrentContainer));
     } else if (!isArray) {
         WZObjectBase* accessor = RValue_GetAccessor(container);
@@ -203,7 +202,7 @@ bool Array_GetIndexed(RValue& result, RValue& container, WZObjectBase* self, int
         return true;
     }
     if (array && index >= 0 && forWrite && grow) {
-        BecomeWritable(container, OrGlobal(CurrentContainer));
+        Array_BecomeWritable(container, OrGlobal(CurrentContainer));
         array = container.array;
         if (ArrayCopyOnWrite) array->owner = CurrentArrayOwner;
         if (index >= array->length) array->SetLength(int64_t(index) + 1);
@@ -244,6 +243,7 @@ void Array_SetIndexed(RValue& container, const RValue& source, WZObjectBase* sel
         if (&container != &source) RValue_Assign(container, source);
         return;
     }
+    if (index < 0) return ReportBadIndex(isArray ? container.array : nullptr, index);
     if (!isArray || !container.array) {
         // The source may be the container itself, or hang on what it holds.
         ScopedValue kept = ScopedValue::CopyOf(source);
@@ -252,7 +252,7 @@ void Array_SetIndexed(RValue& container, const RValue& source, WZObjectBase* sel
         Array_SetElement(container, kept, self, index);
         return;
     }
-    BecomeWritable(container, OrGlobal(GC_GetOwner()));
+    Array_BecomeWritable(container, OrGlobal(GC_GetOwner()));
     container.array->SetOwnerIfNone();
     Array_SetElement(container, source, self, index);
 }

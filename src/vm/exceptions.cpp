@@ -175,7 +175,6 @@ const VMStep* VM_Resume(VMExecFrame& frame) {
     ExceptionInFlight.unwinding = false;
     VM_ArgumentArea = record.arguments;
     VM_ArgumentCount = record.argumentCount;
-    CurrentArrayOwner = Array_OwnerMark(record.self);
 
     if (inFinally) extras.waiting.push_back({block.finallyEnd, ScopedValue::CopyOf(ExceptionInFlight.value)});
 

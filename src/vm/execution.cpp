@@ -103,12 +103,12 @@ VMRun::VMRun(RValue* result, int argumentCount, RValue* arguments)
     frame.watchers = {.debugger = Debug_IsConnected(), .profiler = ProfilerEnabled};
 }
 
-RValue* VMRun::PlaceArguments() {
+RValue* VMRun::PlaceArguments(const CCode* entry) {
     PrepareStack();
     RValue* top = VM_Stack.high;
     for (const VMExecFrame* outer = frame.caller; outer && top == VM_Stack.high; outer = outer->caller)
         if (outer->record) top = outer->record->Slots() - outer->record->function->slotCount;
-    if (top - VM_Stack.low < givenCount) VM_ReportStackOverflow("");
+    if (top - VM_Stack.low < givenCount) VM_ReportStackOverflow(entry ? entry->Name() : "");
     RValue* place = top - givenCount;
     for (int i = 0; i < givenCount; ++i)
         VM_CopyValue(place[i], given[i]);
@@ -116,7 +116,7 @@ RValue* VMRun::PlaceArguments() {
 }
 
 void VMRun::Run(const VMCallee& callee) {
-    RValue* arguments = PlaceArguments();
+    RValue* arguments = PlaceArguments(callee.entry);
     VM_CurrentFrame = &frame;
     const VMFunction& function = *callee.function;
     if (givenCount >= function.argumentCount && !function.localsInObject && VM_HasRoom(function, arguments))

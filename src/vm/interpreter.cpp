@@ -608,9 +608,7 @@ L_REFER_TO_ELEMENT:
     NEXT;
 L_DESCEND : {
     const RValue* inner = ElementBehind(SLOT(b));
-    const RValue* element = inner ? VM_Element(*inner, SLOT(c)) : nullptr;
-    if (!element || element->kind != VALUE_ARRAY) HAND_TO(VM_DescendStep);
-    SLOT(a) = VM_ReferTo(inner->array, static_cast<int>(element - inner->array->items));
+    if (!inner || !VM_ReferToInner(*inner, SLOT(c), false, SLOT(a))) HAND_TO(VM_DescendStep);
     NEXT;
 }
 L_SET_REFERENCED_ELEMENT : {

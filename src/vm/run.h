@@ -27,7 +27,7 @@ class VMRun {
     void Run(const VMCallee& callee);
 
   private:
-    RValue* PlaceArguments();
+    RValue* PlaceArguments(const CCode* entry);
     const VMStep* RunUntilHandler(const VMStep* step);
 
     ArgScratchScope scratch; // the texts of the built-in that runs this code stay

@@ -13,28 +13,27 @@ packer::GameBuilder GameWithALoadingScreen() {
     };
     const Place music = Self("music"), layers = Self("layers"), volume = Self("volume"), beat = Self("beat");
     packer::GameBuilder game = GameWithSounds();
-    packer::Object& band = game.objects.emplace_back(packer::Object{.name = "obj_band"});
-    band.events = {
-        {.on = "Create",
-         .code = Joined({Do(ask("audio_group_load", {1})), Set(volume, 1.0), Set(layers, -1)})},
-        {.on = "Other 72",
-         .code = Joined({Set(music, ask("audio_play_sound", {LATER, 1, 1})),
-                         Set(layers, ask("audio_create_sync_group", {1})),
-                         Do(ask("audio_play_in_sync_group", {layers, LATER_OGG})),
-                         Do(ask("audio_play_in_sync_group", {layers, STEREO})),
-                         Do(ask("audio_start_sync_group", {layers}))})},
-        {.on = "Step",
-         .code = If(layers > -1, {Set(volume, ask("max", {0, volume - 0.05})),
-                                  Do(ask("audio_sound_gain", {music, volume, 0})),
-                                  Set(beat, ask("audio_sync_group_get_track_pos", {layers}) * 2 +
-                                                ask("audio_sound_get_track_position", {music}) * 2),
-                                  If(Equal(volume, 0), {Do(ask("audio_group_unload", {1})), Note("over"),
-                                                        Do(ask("instance_destroy"))})})}};
+    game.objects.push_back(
+        {.name = "obj_band",
+         .events = {{.on = "Create", .code = Joined({Do(ask("audio_group_load", {1})), Set(layers, -1)})},
+                    {.on = "Other 72",
+                     .code = Joined({Set(music, ask("audio_play_sound", {LATER, 1, 1})),
+                                     Set(layers, ask("audio_create_sync_group", {1})),
+                                     Do(ask("audio_play_in_sync_group", {layers, LATER_OGG})),
+                                     Do(ask("audio_play_in_sync_group", {layers, STEREO})),
+                                     Do(ask("audio_start_sync_group", {layers}))})},
+                    {.on = "Step",
+                     .code = If(layers > -1,
+                                {Set(volume, ask("max", {0, ask("audio_sound_get_gain", {music}) - 0.05})),
+                                 Do(ask("audio_sound_gain", {music, volume, 0})),
+                                 Set(beat, ask("audio_sync_group_get_track_pos", {layers}) * 2),
+                                 If(Equal(volume, 0), {Do(ask("audio_group_unload", {1})), Note("over"),
+                                                       Do(ask("instance_destroy"))})})}}});
     game.rooms[0].layers[0].instances.push_back({"obj_band", 0, 0});
     return game;
 }
 
-class Games : public SoundGame {};
+using Games = SoundGame;
 
 TEST_F(Games, LoadFadeAndPlayInLayersWithAndWithoutSound) {
     const auto playToTheEnd = [&](const packer::GameBuilder& description,

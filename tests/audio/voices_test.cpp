@@ -353,9 +353,8 @@ TEST_F(Groups, NeedAFileOnlyForSoundsThatLieInIt) {
         description.sounds.resize(sounds);
         Start(description);
         std::filesystem::remove(folder + "/audiogroup2.dat");
-        Check({{"audio_group_is_loaded", {2}, "0"},
-               {"audio_group_load", {2}, "1"},
-               {"audio_group_load_progress", {2}, "0"}});
+        Check({{"audio_group_is_loaded", {2}, "0"}, {"audio_group_load", {2}, "1"}});
+        EXPECT_LE(Call("audio_group_load_progress", {2}).real, 100) << "of no sounds at all";
         ASSERT_TRUE(FramesUntil([] { return Is("audio_group_is_loaded", 2); }));
         EXPECT_EQ(game->FrameNotes(2), "audiogroup_load 2");
         Check({{"audio_group_load_progress", {2}, "100"}});

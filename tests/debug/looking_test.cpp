@@ -310,7 +310,11 @@ TEST(Looking, ABodyShowsWhatItsVariablesAnswer) {
 }
 
 TEST(Looking, StructsAndArraysAreFoundOnlyWhileTheyLive) {
-    DebuggedGame game(QuietGame());
+    const char* const makeBall =
+        "push.i function Ball\nconv.i.v\ncall.i @@NewZVLObject@@ 1\npop.v.v global.ball";
+    const char* const ball =
+        "isstaticok\nbt ready\npush.i.e 3\npop.v.i static.size\nsetstatic\nready:\nexit.i";
+    DebuggedGame game(GameOfOneObject({{"Create", makeBall}}, {{"Ball", ball, true}}));
     const auto readStruct = [&](uint64_t reference) {
         Answer answer = game.Ask(DEBUG_STRUCTS, Fields{1}.Add(reference));
         answer.Skip(12);
@@ -340,6 +344,8 @@ TEST(Looking, StructsAndArraysAreFoundOnlyWhileTheyLive) {
     EXPECT_EQ(readArray(thing), "");
     for (uint64_t nothing : {uint64_t(0), uint64_t(8), thing + 8})
         EXPECT_THAT(readStruct(nothing), IsEmpty());
+    EXPECT_EQ(game.Watch("push.v global.ball"), "object0");
+    EXPECT_THAT(readStruct(game.reference), ElementsAre(Pair("size", "3"), Pair("toString", testing::_)));
 
     game.Watch("push.i.e 0\npop.v.i global.thing\npush.i.e 0\npop.v.i global.row");
     GC_Collect();

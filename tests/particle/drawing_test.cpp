@@ -46,6 +46,7 @@ TEST_F(ParticleDrawing, BatchesRunsOfEqualBlendingInTheSystemsOrder) {
     float x = 0.75f;
     for (int type : {plain, plain, glowing, glowing})
         Particle_Create(system, x++, 0, type, 1);
+    ParticleSystem_Get(system)->particles.push_back({.type = plain, .life = 0}); // hides no other
     const int normal = RenderStates.GetRenderState(RS_DESTINATION_BLEND);
     ParticleSystem_DrawElement(system);
     EXPECT_EQ(TakeMiddles(), (Middles{{0, 1}, {2, 3}}));

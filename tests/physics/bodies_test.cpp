@@ -1,7 +1,11 @@
 #include <random>
+#include <ranges>
 
 #include "physics/checked_values.h"
+#include "physics/joints.h"
+#include "physics/physics.h"
 #include "physics/physics_game.h"
+#include "room/live_room.h"
 #include "script/builtin_functions.h"
 
 using testing::DoubleNear;
@@ -69,6 +73,32 @@ TEST_F(Bodies, CollisionEventsComeOnceAFrameAndKnowTheirContact) {
     EXPECT_EQ(game->FrameNotes(), "");
 }
 
+TEST_F(Bodies, SleepersAreTouchedWithoutHearingOfIt) {
+    Start(Describe(Note("box")));
+    const int ground = Make(GROUND, 0, 400)->id, box = Make(BOX, 100, 380)->id;
+    for (const auto& [sleeper, notes] : {std::pair{box, "ground"}, {ground, "box"}}) {
+        Call("instance_deactivate_object", {sleeper});
+        EXPECT_EQ(game->FrameNotes(), notes);
+        Call("instance_activate_all");
+    }
+}
+
+TEST_F(Bodies, ForcesOfAPauseEndWithTheirFrame) {
+    Start();
+    Call("physics_world_gravity", {0, 0});
+    CInstance* body = Make(GHOST, 0, 0);
+    Call("physics_pause_enable", {true});
+    for (int frame = 0; frame < 10; ++frame) {
+        CallAs(body, "physics_apply_force", {0, 0, 24, 0});
+        game->Frames(1);
+    }
+    CallAs(body, "physics_apply_impulse", {0, 0, 0, 4});
+    Call("physics_pause_enable", {false});
+    game->Frames(1);
+    EXPECT_EQ(Get(body, "phy_linear_velocity_x"), 0);
+    EXPECT_NEAR(Get(body, "phy_linear_velocity_y"), 10, 1e-3);
+}
+
 TEST_F(Bodies, CollisionEventsMayTakeAnyBodyAway) {
     for (const char* deed :
          {"push.e 0\nconv.i.v\ncall.i instance_destroy 1\npopz.v\n",
@@ -107,6 +137,20 @@ TEST_F(Bodies, VariablesConvertAndRefuse) {
               "not been enabled for this object.");
     PhysicsAssert_Install();
     EXPECT_EQ(Set(ball, "phy_position_x", NAN), "IsValid(length) ");
+}
+
+TEST_F(Bodies, AMirroredBallIsAsRound) {
+    Start();
+    CInstance* ball = Make(BALL, 30, 50);
+    for (const auto& [xScale, yScale, centre] : {std::array{-1, 1, 26}, {1, -1, 34}, {-1, -1, 26}}) {
+        ball->SetImageXScale(float(xScale));
+        ball->SetImageYScale(float(yScale));
+        CInstance_ResetPhysics(*ball, *Room_Current());
+        EXPECT_NEAR(Get(ball, "phy_com_x"), centre, 1e-4);
+        EXPECT_NEAR(Get(ball, "phy_mass"), 0.5 * 3.14159 * 0.64, 1e-4);
+    }
+    ball->SetImageXScale(2);
+    EXPECT_THROW(CInstance_ResetPhysics(*ball, *Room_Current()), WZZVLException);
 }
 
 TEST_F(Bodies, FunctionsCheckWhatTheyWorkOn) {
@@ -201,38 +245,93 @@ TEST_F(Bodies, FollowPathsUnlessTheyAreDynamic) {
     packer::GameBuilder description = Describe();
     description.paths = {{.name = "rail", .points = {{0, 0}, {30, 0}}, .closed = false}};
     description.objects[GROUND].events.push_back({"Other 8", Note("end")});
+    description.objects[BALL].physics->density = 0;
     Start(description);
     Call("physics_world_gravity", {0, 0});
     CInstance *lift = Make(GROUND, 0, 400), *loose = Make(GHOST, 0, 0), *bare = Make(BARE, 0, 0);
-    for (CInstance* instance : {lift, loose, bare})
+    CInstance* saw = Make(BALL, 0, 0); // whose body's origin is elsewhere
+    Set(saw, "phy_rotation", 90);
+    for (CInstance* instance : {lift, loose, bare, saw})
         CallAs(instance, "path_start", {0, 10, 0, false});
     Set(bare, "vspeed", 5);
     EXPECT_EQ(game->FrameNotes(2), "");
     EXPECT_THAT((std::array<double, 5>{lift->x, Get(lift, "phy_position_x"), loose->x, bare->x, bare->y}),
                 testing::Pointwise(DoubleNear(1e-3), {20, 20, 0, 20, 0}));
+    EXPECT_THAT((std::array{saw->x, saw->y}), testing::Pointwise(DoubleNear(1e-3), {20, 0}));
     Call("physics_pause_enable", {true});
     EXPECT_EQ(game->FrameNotes(3), "end") << "paths go on in a pause";
     EXPECT_NEAR(Get(lift, "phy_position_x"), 30, 1e-3);
 }
 
-TEST_F(Bodies, ComeThroughRoomChangesWithoutTheirJoints) {
+TEST_F(Bodies, RestWithAPersistentRoomAndTravelWithoutTheirJoints) {
     packer::GameBuilder description = Describe();
     description.rooms[0].persistent = description.objects[GHOST].persistent = true;
     Start(description);
+    Call("physics_world_gravity", {0, 0});
     CInstance *carried = Make(GHOST, 0, 0), *sleeper = Make(BOX, 50, 0), *resting = Make(BOX, 100, 0);
-    const Value joint =
-        Call("physics_joint_distance_create", {sleeper->id, resting->id, 50, 0, 100, 0, false});
+    CInstance* ship = Make(BARE, 0, 200);
+    Call("physics_fixture_bind", {BoxFixture(10, 10, 1), ship->id});
+    Set(ship, "phy_linear_velocity_x", 60);
+    const auto join = [&](CInstance* first) {
+        return Call("physics_joint_distance_create", {first->id, resting->id, 50, 0, 100, 0, false});
+    };
+    const Value tow = join(carried), rod = join(sleeper);
     Call("instance_deactivate_object", {sleeper->id});
     for (int room : {1, 2, 0}) {
         Call("room_goto", {room});
-        game->Frames(2);
+        game->Frames(1);
         EXPECT_EQ(carried->physicsObject != nullptr, room != 2);
-        Check({{"physics_joint_get_value", {joint, 0}, "error: A joint does not exist"}});
+        Check({{"physics_joint_get_value", {tow, 0}, "error: A joint does not exist"}});
+        EXPECT_NE(Joint_FindById(int(rod.real)), nullptr);
     }
     EXPECT_EQ(Get(sleeper, "phy_dynamic") + Get(resting, "phy_dynamic"), 2);
-    Call("game_restart");
-    game->Frames(2);
-    EXPECT_EQ(Get(Make(BOX, 0, 0), "phy_dynamic"), 1);
+    const float x = ship->x;
+    game->Frames(10);
+    EXPECT_NEAR(ship->x - x, 10, 1e-2);
+    for (const char* end : {"game_restart", "game_end"}) {
+        Call("room_goto", {2});
+        game->Frames(1);
+        Call(end);
+        game->Frames(2);
+    }
+    EXPECT_EQ(Joint_FindById(int(rod.real)), nullptr);
+}
+
+// As games do that were written when a rest took both away.
+TEST_F(Bodies, WhatRoomStartBindsAndJoinsAgainIsThereOnce) {
+    const auto call = [](const std::string& function, std::vector<int> arguments) {
+        std::string code;
+        for (int argument : std::views::reverse(arguments))
+            code += "push.e " + std::to_string(argument) + "\nconv.i.v\n";
+        return code + "call.i " + function + " " + std::to_string(arguments.size()) + "\npopz.v\n";
+    };
+    packer::GameBuilder description = Describe();
+    description.rooms[0].persistent = true;
+    description.objects[BARE].events.push_back(
+        {"Other 4", call("physics_fixture_bind", {1, -1}) + call("physics_fixture_bind", {1, -1}) +
+                        call("physics_joint_distance_create", {-1, BOX, 0, 0, 0, 50, 0})});
+    Start(description);
+    const Value fixture = BoxFixture(10, 10, 1);
+    CInstance *bare = Make(BARE, 0, 0), *box = Make(BOX, 0, 50), *ball = Make(BALL, 50, 0);
+    for (int i = 0; i < 2; ++i)
+        Call("physics_fixture_bind", {fixture, bare->id});
+    const double mass = Get(bare, "phy_mass"), boxMass = Get(box, "phy_mass");
+    const auto join = [&](CInstance* other) {
+        return int(Call("physics_joint_distance_create", {bare->id, other->id, 0, 0, 50, 50, false}).real);
+    };
+    const int made = join(box), other = join(ball);
+    for (int visit = 1; visit < 3; ++visit) {
+        for (int room : {2, 0}) {
+            Call("room_goto", {room});
+            game->Frames(1);
+        }
+        EXPECT_EQ(Get(bare, "phy_mass"), mass);
+        EXPECT_EQ(Get(box, "phy_mass"), boxMass);
+        EXPECT_EQ(Joint_FindById(made), nullptr);
+        EXPECT_NE(Joint_FindById(other), nullptr);
+        EXPECT_NE(Joint_FindById(other + visit), nullptr);
+        EXPECT_EQ(Joint_FindById(other + visit - 1) != nullptr, visit == 1);
+    }
 }
 
 // The library ends the program on much that it does not like.
@@ -306,6 +405,15 @@ TEST_F(Joints, AMotorTurnsAWheelAndAGearTheNextOne) {
     Call("instance_destroy", {frame->id});
     game->Frames(2);
     Check({{"physics_joint_enable_motor", {gear, true}, "error: A joint does not exist"}});
+}
+
+TEST_F(Joints, AnObjectNamesItsFirstLivingInstance) {
+    CInstance *hook = Make(GROUND, 0, 0), *lamp = Make(GHOST, 0, 50);
+    Call("instance_destroy", {hook->id});
+    Make(GROUND, 0, 0);
+    Call("physics_joint_distance_create", {int(GROUND), int(GHOST), 0, 0, 0, 50, false});
+    game->Frames(30);
+    EXPECT_NEAR(lamp->y, 50, 0.2);
 }
 
 TEST_F(Joints, SettingTheSpeedOfAMotorWakesItsBodiesAlsoWhenItStaysTheSame) {

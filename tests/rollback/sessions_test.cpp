@@ -8,6 +8,7 @@
 #include "rollback/input_records.h"
 #include "rollback/rollback.h"
 #include "rollback/skirmish.h"
+#include "room/live_room.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
 
@@ -76,6 +77,80 @@ TEST(Rollback, ASessionCreatesItsPlayersAndEndsWhenTheGameLeaves) {
     Check({{"rollback_define_input_frame_delay", {2}, "undefined"}});
 }
 
+TEST(Rollback, WhoeverIsRefusedASessionMayStillDefineTheNextOne) {
+    PlayedGame game(GameOf({}));
+    Check({
+        {"rollback_join_game", {}, "false"},
+        {"rollback_define_player", {0}, "undefined"},
+        {"rollback_start_game",
+         {2, false},
+         "error: Multiplayer rollback is only supported in the tivraqd target."},
+        {"rollback_define_input", {StructOf({"jump", 32})}, "undefined"},
+        {"rollback_start_game", {1, false}, "undefined"},
+    });
+    game.Frames(1);
+    EXPECT_EQ(Input(0, {"jump"}), "0");
+}
+
+// Two levels, a rematch with other inputs in the second one, and the end. The referee is not managed: in a
+// sync test it takes part in both runs of a frame, and either may be the one in which it leaves.
+std::string PlayTwoLevels(int frames, const Code& startGame) {
+    const auto start = [&](const char* label) {
+        return Do("rollback_define_player", {0}) +
+               Tell("rollback_define_input", {Ask("@@NewObject@@", {Text(label), Number(32)})}) + startGame +
+               Do("alarm_set", {0, frames});
+    };
+    const auto read = [](const std::string& label) {
+        return Put("global.input", Ask("rollback_get_input", {Number(0)}) + Get("value." + label));
+    };
+    const auto in = [](int match, const Code& then) {
+        return When(Get("global.match"), Number(match), then);
+    };
+    const Code leave = Do("rollback_leave_game");
+    const Code goOn = leave + Do("room_goto", {1}) + read("jump") + Set("global.match", 2);
+    const Code rematch =
+        Do("instance_destroy", {0}) + leave + start("duck") + read("jump") + Set("global.match", 3);
+
+    packer::GameBuilder game = GameOf({{"Create", Note("player")}, {"Destroy", Note("gone") + leave}});
+    game.globalCode = {{"match", Set("global.match", 1)}};
+    game.objects.push_back(
+        {.name = "obj_referee",
+         .events = {{"Create", start("jump")},
+                    {"Other 77", NoteValue("global.match")},
+                    {"Alarm 0", in(3, read("duck") + leave) + in(2, rematch) + in(1, goOn)}}});
+    for (packer::Room& room : game.rooms)
+        room.layers = {{.name = "Instances", .instances = {{"obj_referee"}}}};
+    PlayedGame played(game);
+    testing::internal::CaptureStdout();
+    const std::string notes = played.FrameNotes(40);
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::Not(testing::AnyOf(testing::HasSubstr("ERROR"), testing::HasSubstr("match"))));
+    EXPECT_FALSE(Rollback.session);
+    return notes;
+}
+
+TEST(Rollback, ALevelOrARematchFollowsTheSessionThatTheGameHasLeft) {
+    const std::string course = "player 1 player 2 gone player 3";
+    for (int frames : {5, 6}) {
+        EXPECT_EQ(PlayTwoLevels(frames, Do("rollback_start_game", {1, 0})), course);
+        EXPECT_EQ(PlayTwoLevels(frames, Do("rollback_start_game", {1})), course);
+    }
+}
+
+TEST(Rollback, WhatHasJustBeenStartedCanBeLeftAgain) {
+    PlayedGame game(GameOf({}));
+    const auto runsAfter = [&](const std::vector<const char*>& calls) {
+        for (const char* call : calls)
+            Call(call, {1, false});
+        game.Frames(3);
+        return Rollback.running;
+    };
+    EXPECT_FALSE(runsAfter({"rollback_start_game", "rollback_leave_game"}));
+    EXPECT_TRUE(runsAfter({"rollback_start_game"}));
+    EXPECT_TRUE(runsAfter({"rollback_leave_game", "rollback_start_game"}));
+    EXPECT_FALSE(runsAfter({"rollback_leave_game", "rollback_start_game", "rollback_leave_game"}));
+}
+
 TEST(Rollback, ALateDestroyEventMaySetItsVariables) {
     const Code destroy = Set("self.left", 7) + NoteValue("self.left") + Do("random", {1});
     PlayedGame game(GameOf({{"Step", Do("instance_destroy")}, {"Destroy", destroy}},
@@ -92,6 +167,17 @@ TEST(Rollback, LeavingEndsTheInstancesThatWereHeldBack) {
     Call("rollback_leave_game");
     EXPECT_EQ(game.FrameNotes(), "destroyed destroyed");
     EXPECT_EQ(PendingDestroyCount, 0);
+}
+
+TEST(Rollback, TheEndOfTheRoomEndsThemToo) {
+    const Code goOn = Do("rollback_leave_game") + Do("room_goto", {1});
+    const Code step = Every(9, 2,
+                            When(Get("self.player_id"), Number(0), Do("instance_destroy") + goOn) +
+                                When(Get("self.player_id"), Number(1), Do("instance_destroy")));
+    PlayedGame game(GameOf({{"Step", step}, {"Destroy", NoteValue("self.player_id")}},
+                           Do("rollback_define_player", {0}) + Do("rollback_start_game", {2})));
+    EXPECT_EQ(game.FrameNotes(6), "0") << "the other one was destroyed when the room was already being left";
+    EXPECT_EQ(CurrentRoomIndex, 1);
 }
 
 TEST(Rollback, LeavingWithoutASessionDoesNotEndTheNextOne) {
@@ -165,6 +251,7 @@ TEST(RollbackInput, KeysArriveWithTheirEdges) {
 TEST(RollbackInput, AxesTriggersAndTheMouseArePackedHighestBitFirst) {
     PlayedGame game(GameOf({}));
     Call("rollback_define_input", {StructOf({"all", ArrayOf({32785, 40962, 1})})});
+    RollbackInput_Allocate(1);
     CGamepad& pad = *Gamepad_Get(0);
     const auto record = [&](float axis, int mouseX) {
         IO_OnMouseMove(mouseX, 7);

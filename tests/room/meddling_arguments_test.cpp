@@ -26,6 +26,7 @@ Value Meddler(std::function<void()> meddling) {
 class MeddlingArguments : public testing::Test {
     static packer::GameBuilder TwoRooms() {
         packer::GameBuilder game;
+        game.sprites = {{.name = "spr", .frames = {packer::DrawPicture({"#"})}}};
         game.rooms = {{.name = "first", .views = {{}}}, {.name = "second"}};
         return game;
     }
@@ -52,6 +53,55 @@ TEST_F(MeddlingArguments, CutTheMatrixShort) {
     Check({{"camera_set_proj_mat",
             {Call("camera_create"), matrix},
             "error: camera_set_proj_mat() - must be 16 entries in array"}});
+}
+
+TEST_F(MeddlingArguments, DeleteWhatTheOtherArgumentsName) {
+    Call("vertex_format_begin");
+    Call("vertex_format_add_custom", {1, 1});
+    const Value format = Call("vertex_format_end");
+    const std::string noBuffer = "error: VERTEX BUILDER: Illegal vertex buffer specified.",
+                      noFixture = "error: The physics fixture does not exist",
+                      noSprite = "error: Trying to draw non-existing sprite.";
+    const Case sprite{"sprite_duplicate", {0}}, fixture{"physics_fixture_create"},
+        buffer{"vertex_create_buffer"};
+    const struct {
+        Case make;
+        const char* remove;
+        const char* function;
+        int othersBehind;
+        std::string answer;
+    } cases[] = {
+        {sprite, "sprite_delete", "draw_sprite", 2, noSprite},
+        {sprite, "sprite_delete", "draw_sprite_stretched", 4, noSprite},
+        {sprite, "sprite_delete", "sprite_set_offset", 1, "undefined"},
+        {sprite, "sprite_delete", "sprite_merge", 0, "error: Cannot merge to or from non-existing sprite"},
+        {fixture, "physics_fixture_delete", "physics_fixture_set_density", 0, noFixture},
+        {buffer, "vertex_delete_buffer", "vertex_float1", 0, noBuffer},
+    };
+    for (const auto& c : cases) {
+        const Value made = Call(c.make.function, c.make.arguments);
+        if (c.make.function == buffer.function) Call("vertex_begin", {made, format});
+        std::vector<Value> arguments = {made, Meddler([&] { Call(c.remove, {made}); })};
+        arguments.resize(arguments.size() + c.othersBehind, 0);
+        Check({{c.function, arguments, c.answer}});
+    }
+}
+
+TEST_F(MeddlingArguments, CutTheListOfValuesShort) {
+    const struct {
+        size_t count;
+        Case call;
+    } cases[] = {
+        {16, {"matrix_stack_set", {}, "error: matrix_stack_set() - Illegal matrix"}},
+        {4, {"gpu_set_colourwriteenable", {}, "undefined"}},
+        {4, {"shader_set_uniform_f_array", {0}, "error: Illegal array count"}},
+    };
+    for (auto [count, call] : cases) {
+        Value list = 0;
+        list = ArrayOf(std::vector(count, Meddler([&] { Call("array_resize", {list, 0}); })));
+        call.arguments.push_back(list);
+        Check({call});
+    }
 }
 
 TEST_F(MeddlingArguments, DeleteThePathOrReplaceTheRoom) {

@@ -145,7 +145,7 @@ TEST_F(Rooms, TemplatesAreCopiedWithTheirCameras) {
     for (int32_t copy : {1, 2}) {
         CRoom& live = Enter(copy);
         EXPECT_EQ(live.active.Count(), 3);
-        EXPECT_EQ(live.beginning.created.size(), 3u);
+        EXPECT_EQ(live.progress.created.size(), 3u);
         const int32_t camera = live.views[0].view_camera;
         EXPECT_EQ(Cameras.GetCamera(camera)->GetRectangle().x, 40);
         Cameras.Clear(); // the room ends

@@ -1,6 +1,7 @@
 // Little games of both kinds, judged by the notes that their events leave.
 #include <gmock/gmock.h>
 
+#include "graphics/drawing/primitives.h"
 #include "host/desktop/events.h"
 #include "object/objects.h"
 #include "object/room_change_request.h"
@@ -158,10 +159,14 @@ TEST_P(GamesOfBothKinds, StartAgainFromTheFirstRoom) {
         {.name = "obj_ending", .events = {{"Step", Call("game_restart")}}}};
     game.rooms = {RoomWith("room_first", {{"obj"}}), RoomWith("room_second", {{"obj_ending"}})};
     PlayedGame played(game);
+    const uint32_t colour = GR_Draw_GetColour();
+    EXPECT_EQ(colour, Layers() ? 0xFFFFFFFF : 0xFF000000);
+    GR_Draw_SetColour(0x0000FF);
     RoomChangeRequest = 1;
     played.Frames(1);
     played.TakeNotes();
     EXPECT_EQ(played.FrameNotes(), "RoomEnd GameEnd Create GameStart");
+    EXPECT_EQ(GR_Draw_GetColour(), colour);
     EXPECT_EQ(Room_Current()->name, "room_first");
     EXPECT_EQ(Room_Current()->active.Count(), 1);
 }

@@ -286,6 +286,28 @@ TEST(SequenceLoading, ARecordThatIsCutShortKeepsItsPlace) {
     testing::internal::GetCapturedStdout();
 }
 
+TEST(SequenceLoading, TheGamesCurvesComeFirstWhateverTheOrderOfTheChunks) {
+    PlayedGame played(SequenceGame());
+    packer::GameBuilder game = GameOfAllKeys(); // one of its tracks has a curve
+    game.curves = {Ramp(0, 1, "first"), Ramp(0, 1, "second")};
+    const std::vector<uint8_t> file = game.Pack();
+    const ByteReader reader(file, "file");
+    const auto chunk = [&](const char* name) {
+        const size_t body =
+            std::string_view(reinterpret_cast<const char*>(file.data()), file.size()).find(name) + 8;
+        return reader.Range(body, reader.At(body - 4).ReadUInt32(), name);
+    };
+    for (const bool curvesFirst : {true, false}) {
+        Sequence_FreeAll();
+        if (curvesFirst) AnimCurve_Load(chunk("ACRV"), reader);
+        Sequence_Load(chunk("SEQN"), reader);
+        if (!curvesFirst) AnimCurve_Load(chunk("ACRV"), reader);
+        Check({{"animcurve_get_channel_index", {1, "y"}, "0"},
+               {"asset_get_index", {"second"}, "1"},
+               {"sequence_track_get_animcurves", {4}, "[2]"}});
+    }
+}
+
 TEST(SequenceStructs, PropertiesConvertClampAndRefuse) {
     PlayedGame played(GameOfAllKeys());
     const Value element = Play(0), sequence = Call("sequence_create");

@@ -1,4 +1,6 @@
 // Sequences that play: their heads, nodes, events, sounds and instances, and the sprites that carry one.
+#include <set>
+
 #include <gmock/gmock.h>
 
 #include "audio/emitters.h"
@@ -110,6 +112,23 @@ TEST(SequencePlayback, EventsComeInTheOrderOfTheFrame) {
     EXPECT_EQ(played.FrameNotes(), "BeginStep Step EndStep");
     Call("layer_sequence_destroy", {element});
     EXPECT_EQ(played.TakeNotes(), "destroy clean");
+}
+
+TEST(SequencePlayback, AMethodIsItsOwnersAgainAfterTheEvent) {
+    PlayedGame played(SequenceGame({{}}));
+    const Value owner = Call("instance_create_depth", {0, 0, 0, ACTOR}), element = Play(0);
+    const WZObjectBase* self = nullptr;
+    const Value method = MethodOf([&](const Value& caller) {
+        self = caller.object;
+        Error_Raise("oh");
+    });
+    RValue& bound = RValue_GetMethod(method)->boundSelf;
+    bound = StructOf(CInstance_FindById(RValue_ToInt32(owner)));
+    Set(Call("sequence_get", {0}), "event_destroy", method);
+    const CSequenceInstance* instance = &InstanceOf(element);
+    Check({{"layer_sequence_destroy", {element}, "error: oh"}});
+    EXPECT_EQ(self, instance);
+    EXPECT_EQ(bound.object, CInstance_FindById(RValue_ToInt32(owner)));
 }
 
 // Everything that the nodes below one say, in their order.
@@ -231,6 +250,22 @@ TEST(SequenceInstances, KeysCanBeGivenToOtherObjectsAndInstances) {
     EXPECT_EQ(Show(Get(playing, "elementID")), "-1");
 }
 
+TEST(SequenceInstances, TheActorsOfANestedSequenceAreSeenWhileItPlaysAndAtTheEndOfAll) {
+    for (const auto& [length, seen] : {std::pair{12.0f, "00011110000000"}, {8.0f, "00011111111111"}}) {
+        PlayedGame played(SequenceGame(
+            {{.name = "inner", .tracks = {Showing(TrackKind::instance, "obj_actor", 0, 60)}},
+             {.name = "outer", .length = length, .tracks = {Showing(TrackKind::sequence, "inner", 4, 4)}}}));
+        const Value element = Play("outer");
+        std::string visible;
+        for (int step = 0; step < 14; ++step) {
+            played.Frames(1);
+            const int id = InstanceOf(element).instances.values.at(0).instanceID;
+            visible += CInstance_FindById(id)->Has(INSTANCE_VISIBLE) ? '1' : '0';
+        }
+        EXPECT_EQ(visible, seen);
+    }
+}
+
 TEST(SequenceInstances, AnInstanceOfTheGameIsDrawnOnceWhileItPlaysARoleAndAfterwards) {
     const Track role = Showing(TrackKind::instance, "obj_actor", 0, 60);
     packer::GameBuilder game =
@@ -297,6 +332,22 @@ TEST(SequenceSounds, BeginAsFarInAsTheHeadIsInSeconds) {
     played.Frames(2); // half a frame into the key
     EXPECT_NEAR(Call("audio_sound_get_track_position", {InstanceOf(element).firstNode->soundIndex}).real,
                 0.5 / 1.25 / 50, 0.001);
+}
+
+TEST(SequenceSounds, AKeyThatCannotPlaySaysSoOnceAndGoesOnTrying) {
+    HostFakeSound devices;
+    PlayedGame played(SoundingGame());
+    CAudioTrackKey& key = *Track_Get(1)->keyframes->keyframes[0]->FirstKey<CAudioTrackKey>();
+    key.soundIndex = 7;
+    Play("outer");
+    testing::internal::CaptureStdout();
+    played.Frames(3);
+    const std::string log = testing::internal::GetCapturedStdout(), complaint = "no sound exists";
+    EXPECT_NE(log.find(complaint), std::string::npos);
+    EXPECT_EQ(log.find(complaint), log.rfind(complaint));
+    key.soundIndex = 0;
+    played.Frames(1);
+    EXPECT_EQ(CountVoices(), 1);
 }
 
 TEST(SequenceSounds, AKeySoundsWhileItLasts) {
@@ -462,12 +513,92 @@ TEST(SpriteSequences, FramesLastAsLongAsTheirKeys) {
               "'right'460");
 }
 
+// A scene in which another one hums, and shows a sprite that sends messages.
+TEST(NestedSequences, SoundAndSendMessagesByTheWayTheirHeadGoes) {
+    const struct {
+        Playback outer, inner;
+        double start, scale;
+        int sounds; // begun in 47 steps
+        std::string messages;
+    } cases[] = {
+        {Playback::once, Playback::once, 0, 1, 1, "left right left right"},
+        {Playback::loop, Playback::once, 0, 1, 2, "left right left right left right left right"},
+        {Playback::loop, Playback::once, 0, 0, 1, ""},
+        {Playback::loop, Playback::once, 24, -1, 2, "right left right left right left right"},
+        {Playback::loop, Playback::loop, 24, -1, 4, Repeated("right left", 7) + " right"},
+        {Playback::bounce, Playback::once, 0, 1, 2, "left right left right right left right"},
+        {Playback::bounce, Playback::loop, 0, 1, 4,
+         Repeated("left right", 4) + " " + Repeated("right left", 3) + " right"},
+        {Playback::bounce, Playback::bounce, 0, 1, 4,
+         "left right left right right left right left left right left right right left right"},
+    };
+    HostFakeSound devices;
+    for (const auto& one : cases) {
+        packer::GameBuilder game = GameWithTimedSprite();
+        game.sounds = SoundingGame().sounds;
+        game.sequences.push_back({.name = "inner",
+                                  .length = 12,
+                                  .playback = one.inner,
+                                  .tracks = {Showing(TrackKind::audio, "hum", 0, 12),
+                                             Showing(TrackKind::graphic, "spr_block", 0, 12)}});
+        game.sequences.push_back({.name = "outer",
+                                  .length = 24,
+                                  .playback = one.outer,
+                                  .tracks = {Showing(TrackKind::sequence, "inner", 0, 24)}});
+        PlayedGame played(game);
+        const Value element = Play("outer");
+        Call("layer_sequence_headpos", {element, one.start});
+        Call("layer_sequence_speedscale", {element, one.scale});
+        std::set<int> voices;
+        for (int step = 0; step < 47; ++step) {
+            played.Frames(1);
+            const int voice = InstanceOf(element).emitters.values.at(0).voice;
+            if (voice >= 0) voices.insert(voice);
+        }
+        EXPECT_EQ(played.TakeNotes(), one.messages) << &one - cases;
+        EXPECT_EQ(voices.size(), one.sounds) << &one - cases;
+    }
+}
+
 TEST(SpriteSequences, MessagesComeWithTheFramesThatASceneShows) {
     packer::GameBuilder game = GameWithTimedSprite();
     game.sequences[0].speed = 30; // half that of the scene
     PlayedGame played(game);
     Play("scene");
     EXPECT_EQ(played.FrameNotes(24), Repeated("left right", 2));
+}
+
+TEST(SpriteSequences, ANewKeyLeavesTheMessagesOfTheLastOneBehind) {
+    packer::GameBuilder game = GameWithTimedSprite();
+    game.sequences[1].tracks = {{TrackKind::graphic,
+                                 "",
+                                 {{0, 9, {}, "spr_block"}, {9, 9, {}, "spr_block"}},
+                                 {Steady("image_speed", {1})}}};
+    game.sequences[1].length = 18;
+    PlayedGame played(game);
+    Play("scene");
+    EXPECT_EQ(played.FrameNotes(36), Repeated("left right left", 4));
+}
+
+TEST(SpriteSequences, AnActorWithAnImageSpeedGoesAlongWithTheScene) {
+    packer::GameBuilder game = GameWithTimedSprite();
+    game.objects[ACTOR].events = {{"Other 7", Note("end")}};
+    game.sequences.push_back(
+        {.name = "stage",
+         .length = 120,
+         .tracks = {Showing(TrackKind::instance, "obj_actor", 0, 120, {Steady("image_speed", {1})})}});
+    PlayedGame played(game);
+    const Value element = Play("stage");
+    // Within one step, messages come last.
+    for (const auto& [pace, round] :
+         {std::pair{0.5, "left right end"}, {1, "left end right"}, {2, "left end right"}}) {
+        Call("layer_sequence_speedscale", {element, pace});
+        EXPECT_EQ(played.FrameNotes(int(24 / pace)), Repeated(round, 4)) << pace;
+    }
+    Call("layer_sequence_headpos", {element, 1});
+    Call("layer_sequence_speedscale", {element, 0});
+    EXPECT_EQ(played.FrameNotes(5), "");
+    EXPECT_EQ(CInstance_FindById(InstanceOf(element).instances.values.at(0).instanceID)->image_index, 1);
 }
 
 TEST(SpriteSequences, OneThatBouncesSendsEachMessageOnceAPass) {

@@ -104,13 +104,36 @@ TEST(Skeletons, WalkRaiseTheirEventsAndCollide) {
              {"collision_line", {130, 50, 150, 30}, true},
              {"collision_line", {146, 26, 153, 33}, false},
              {"collision_rectangle", {140, 25, 150, 38}, true},
-             {"collision_rectangle", {139, 39, 141, 41}, false}, // wholly inside
+             {"collision_rectangle", {146, 22, 153, 26}, false},
              {"collision_ellipse", {137, 37, 143, 43}, true},
              {"collision_ellipse", {147, 25, 153, 31}, false}}) {
         std::vector<Value> arguments = shape;
         arguments.insert(arguments.end(), {SECOND, true, true});
         EXPECT_EQ(RValue_ToInt32(Ask(function, arguments)) == SECOND, touches) << function << shape[0].real;
     }
+}
+
+// None of them has moved since it was created.
+TEST(Skeletons, AreTouchedWhereTheyStand) {
+    PlayedGame game(WalkerGame());
+    game.Frames(1);
+    for (const auto& [function, shape] : std::vector<std::pair<const char*, std::vector<Value>>>{
+             {"collision_rectangle", {18, 30, 22, 34}}, // inside
+             {"collision_rectangle", {5, 5, 35, 60}},   // around
+             {"collision_line", {0, 30, 20, 30}},       // ends inside, from either side
+             {"collision_line", {40, 30, 20, 30}},
+             {"collision_line", {18, 30, 22, 32}}}) {
+        std::vector<Value> arguments = shape;
+        arguments.insert(arguments.end(), {0, true, true});
+        EXPECT_EQ(RValue_ToInt32(Ask(function, arguments, OBSTACLE)), FIRST) << function << shape[0].real;
+    }
+    CheckOn(OBSTACLE, {{"place_meeting", {-10, 15, 0}, "1"}});
+
+    CInstance& small = *CInstance_FindById(SECOND);
+    small.SetImageXScale(0.3f);
+    small.SetImageYScale(0.3f);
+    CheckOn(SECOND, {{"place_meeting", {20, 40, 0}, "1"}});
+    CheckOn(FIRST, {{"place_meeting", {150, 60, 1}, "1"}, {"place_meeting", {170, 60, 1}, "0"}});
 }
 
 TEST(Skeletons, TurnFramesIntoTimeInTheDirectionOfTheLastStep) {
@@ -191,6 +214,10 @@ TEST(Skeletons, AnswerGameCode) {
     EXPECT_EQ(Listed("skeleton_slot_data_instance", {}), "'tail''(none)''body''hat''box'");
     EXPECT_EQ(Listed("skeleton_find_slot", {20, 45}), "'hit''body'");
     EXPECT_EQ(Listed("skeleton_find_slot", {30, 39}), "'tail'");
+    CInstance_FindById(FIRST)->SetImageXScale(-1);
+    EXPECT_EQ(Listed("skeleton_find_slot", {20, 45}), "'hit''body'");
+    EXPECT_EQ(Listed("skeleton_find_slot", {10, 39}), "'tail'");
+    CInstance_FindById(FIRST)->SetImageXScale(1);
 
     const int copy = RValue_ToInt32(Ask("instance_copy", {false}));
     CheckOn(copy, {{"skeleton_skin_get", {}, "'winter'"}, {"skeleton_attachment_get", {"head"}, "'hat'"}});

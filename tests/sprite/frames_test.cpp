@@ -139,6 +139,8 @@ TEST_F(RecordedDrawing, FramesComeBackFromTheirPages) {
     EXPECT_EQ(PictureRows(sprite.bitmaps[1]), CROSS);
 
     // Stored at half its size, larger than it is shown, and not at all.
+    const Rows twice = {"............", "............", "....##......", "....##......", "..######....",
+                        "..######....", "....##......", "....##......", "............", "............"};
     TPageEntry entry = *sprite.frameEntries[0];
     sprite.frameEntries[0] = &entry;
     entry.targetWidth = entry.targetHeight = 6;
@@ -146,7 +148,7 @@ TEST_F(RecordedDrawing, FramesComeBackFromTheirPages) {
     entry.fullHeight = 10;
     entry.xOffset = entry.yOffset = 2;
     EXPECT_TRUE(sprite.ReadBackFrames());
-    EXPECT_EQ(PictureRows(sprite.bitmaps[0]), CROSS);
+    EXPECT_EQ(PictureRows(sprite.bitmaps[0]), twice);
     entry.targetWidth = entry.targetHeight = entry.fullWidth = entry.fullHeight = 2;
     entry.xOffset = entry.yOffset = 0;
     EXPECT_TRUE(sprite.ReadBackFrames());

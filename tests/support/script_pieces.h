@@ -48,13 +48,15 @@ struct Place : Expression {
         if (!variable.ends_with("[]")) return {operands + index.As('i'), variable + "[]"};
         Place inner = *this;
         inner.code += index.As('i') + "pushaf\n";
-        inner.store = operands + "push.v &" + variable.substr(0, variable.size() - 1) + "+]\n" +
-                      index.As('i') + "popaf\n";
+        if (row.empty()) inner.row = operands + "push.v &" + variable.substr(0, variable.size() - 1) + "+]\n";
+        inner.store = inner.row + index.As('i') + "popaf\n";
+        inner.row += index.As('i') + "pushac\n";
         return inner;
     }
     Place operator()(const std::string& member) const { return {code, "value." + member}; }
 
     std::string operands, variable, store;
+    std::string row; // leaves a reference to the array that a further index is for
 };
 
 inline Place Local(const std::string& name) { return {"", "local." + name}; }

@@ -1,5 +1,7 @@
 // Dialogs, answered in the player's place.
+#include "host/desktop/events.h"
 #include "input/input_state.h"
+#include "runner/window/main_window.h"
 #include "support/async_notes.h"
 #include "support/fake_dialogs.h"
 #include "support/function_cases.h"
@@ -39,6 +41,32 @@ TEST(Dialogs, ModalOnesAnswerAndForgetTheKeys) {
     while (euros.size() < 9000)
         euros += "€";
     EXPECT_EQ(Dialog_FitEntry("a" + euros), "a" + euros.substr(0, 8190));
+}
+
+TEST(Dialogs, WhatThePlayerDoesBehindThemIsNotMeantForTheGame) {
+    HostFakeDialogs dialogs;
+    PlayedGame game(GameThatAnswers(Note("none")));
+    game.Frames(1);
+    for (HostEventKind kind : {HostEventKind::buttonDown, HostEventKind::buttonUp})
+        Runner_TakeEvent({.kind = kind, .button = 1});
+    Host_SendKey('A', true); // still on its way when the answer comes
+    Call("show_message", {"Saved"});
+    Runner_ProcessMessages();
+    game.Frames(1);
+    EXPECT_FALSE(IO_ButtonReleased(1, 0) || IO_KeyDown('A'));
+    Host_SendKey('A', false);
+}
+
+TEST(Dialogs, GamesWithoutLayersBeginALineWithASign) {
+    HostFakeDialogs dialogs;
+    packer::GameBuilder old;
+    old.layers = false;
+    old.rooms = {{.name = "room"}};
+    const PlayedGame game(old);
+    dialogs.answers = {{true, "#2"}};
+    Call("show_question", {"Over!#Score: \\#1"});
+    Check({{"get_string", {"Name#or number", "#1"}, "'#2'"}});
+    EXPECT_EQ(dialogs.asked, (std::vector<std::string>{"Game: Over!\nScore: #1", "Game: Name\nor number"}));
 }
 
 TEST(Dialogs, AChosenFileMayBeUsedWhereverItLies) {

@@ -64,10 +64,9 @@ TEST_F(Machine, DigestsAreThoseThatGamesHaveStored) {
 }
 
 TEST_F(Machine, TheLanguageIsTheUsers) {
-    const char* cases[][3] = {{"cs_CZ.UTF-8", "'cs'", "'CZ'"},
-                              {"nb_NO@x", "'no'", "'NO'"},
-                              {"eo", "'--'", "''"},
-                              {"C", "'--'", "''"}};
+    const char* cases[][3] = {
+        {"cs_CZ.UTF-8", "'cs'", "'CZ'"}, {"nb_NO@x", "'no'", "'NO'"}, {"sr_RS.UTF-8", "'hr'", "'RS'"},
+        {"ckb_IQ", "'ku'", "'IQ'"},      {"eo", "'--'", "''"},        {"C", "'--'", "''"}};
     for (const auto& [locale, language, region] : cases) {
         const ScopedVariable variable("LC_ALL", locale);
         Check({{"os_get_language", {}, language}, {"os_get_region", {}, region}});

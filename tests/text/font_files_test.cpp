@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <functional>
 
 #include <gmock/gmock.h>
 
@@ -39,6 +40,39 @@ TEST(FontFiles, KernWithinTheirRange) {
     EXPECT_LT(kerning({.size = 40, .last = 1000}, 'V'), 0);
     EXPECT_EQ(kerning({.size = 40, .last = 'U'}, 'V'), 0);
     EXPECT_EQ(kerning({.size = 40, .last = 1000}, 0x176), 0) << "a character beyond 255";
+}
+
+// Accents may reach above the line, and slanted letters beyond the widest advance.
+TEST_F(PictureDrawing, GlyphsOfFontFilesAreShownWholeAndStandOnTheLine) {
+    const LoadedTextGame game;
+    const int32_t index = Font_Add("DejaVuSansMono-Oblique", {.size = 30});
+    Text_SetFont(index);
+    struct Extent {
+        int left = WIDTH, right = 0, bottom = 0;
+    };
+    const auto measure = [](const auto& draw, const char* text) {
+        GR_Draw_Clear(0xFF000000);
+        draw(text);
+        const Picture picture = TakePicture();
+        Extent extent;
+        for (int y = 0; y < HEIGHT; ++y)
+            for (int x = 0; x < WIDTH; ++x)
+                if (picture.At(x, y) != 0xFF000000)
+                    extent = {std::min(extent.left, x), std::max(extent.right, x + 1), y + 1};
+        return extent;
+    };
+    const std::vector<std::function<void(const char*)>> ways = {
+        [](const char* text) { Text_Draw(20, 20, text); },
+        [](const char* text) { Text_DrawTransformed(20, 20, text, {}, {.yScale = 1.5f}); },
+        [](const char* text) { Text_DrawTransformed(20, 20, text, {}, {.angle = 0.01f}); },
+        [](const char* text) { Text_DrawColour(20, 20, text, {}, {}); },
+        [](const char* text) { Text_DrawTransformedColour(20, 20, text, {}, {.yScale = 1.5f}, {}); }};
+    for (size_t way = 0; way < ways.size(); ++way)
+        EXPECT_EQ(measure(ways[way], "\u01D7").bottom, measure(ways[way], "U").bottom) << way;
+    const int width = Font_Get(index)->FindGlyph('X')->width;
+    const Extent letter = measure(ways[0], "X");
+    EXPECT_EQ(letter.right - letter.left, width);
+    EXPECT_GT(width, Font_Get(index)->GetCharWidth('X'));
 }
 
 // Whatever the cache has room for, text looks the same, also when it needs more letters than that at once.

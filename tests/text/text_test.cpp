@@ -74,6 +74,10 @@ TEST(Text, WrapsBetweenWords) {
     for (const Case& wanted : cases)
         EXPECT_EQ(Split(wanted.text, wanted.limit), wanted.lines) << wanted.limit;
 
+    Text_SelectFont().scaleX = 2;
+    EXPECT_EQ(Split("ab cd", 5), "ab|cd");
+    Text_SelectFont().scaleX = 1;
+
     testing::internal::CaptureStdout();
     EXPECT_EQ(Split("abc", 0), "");
     EXPECT_EQ(testing::internal::GetCapturedStdout(),

@@ -406,6 +406,31 @@ TEST(QuickSteps, SharedArraysAreCopiedBeforeTheyAreWritten) {
     }
 }
 
+// However deep the element lies, the arrays on the way to it are copied as well. One owner writes all in
+// place.
+TEST(QuickSteps, WhoWritesDeepIntoAnArrayOfAnotherLeavesTheOthersAlone) {
+    for (const Place& place : {A, Self("a"), Global("a"), B("a"), Argument(0)}) {
+        Expression grid = 1;
+        std::string before = "1", after = "9";
+        Place element = place;
+        for (int depth = 1; depth <= 4; ++depth) {
+            grid = Array({grid, depth});
+            element = element[0];
+            for (std::string* text : {&before, &after})
+                *text = "[ " + *text + "," + std::to_string(depth) + " ]";
+            const auto writes = [&](int owner) {
+                const std::string takesOver = "push.i.e " + std::to_string(owner) + "\nsetowner\n";
+                return Body(1, {Set(B, Call("@@NewObject@@")), "push.i.e 1\nsetowner\n", Set(place, grid),
+                                Set(Local("kept"), place), takesOver, Set(element, 9), Set(element, 9),
+                                Return(Array({Local("kept"), place}))});
+            };
+            Program program({{"own", writes(1)}, {"foreign", writes(2)}});
+            EXPECT_EQ(program.Answer("own"), "[ " + after + "," + after + " ]") << place.variable;
+            EXPECT_EQ(program.Answer("foreign"), "[ " + before + "," + after + " ]") << place.variable;
+        }
+    }
+}
+
 TEST(QuickSteps, TextsAreCountedOnEveryWayAndAfterAnError) {
     const Place text = Argument(0), thing = Local("thing");
     const Statements uses = {

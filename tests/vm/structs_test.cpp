@@ -1,4 +1,6 @@
 // Programs that work with structs, methods and arrays.
+#include <cmath>
+
 #include <gmock/gmock.h>
 
 #include "script/variables.h"
@@ -6,6 +8,7 @@
 #include "support/script_pieces.h"
 #include "value/ref_array.h"
 #include "value/upcalls.h"
+#include "vm/instructions.h"
 
 using testing::HasSubstr;
 
@@ -227,6 +230,72 @@ TEST(Structs, ValuesOnTheStack) {
     EXPECT_EQ(program.Answer("copies"), "abab");
     EXPECT_THAT(program.Answer("unset"), HasSubstr("not set before reading it."));
     EXPECT_EQ(program.Answer("nullish"), "1");
+}
+
+// As an integer such an index is the number that stands for the whole variable.
+TEST(Structs, AnIndexThatIsNoNumberOfAnElementIsAnError) {
+    using namespace pieces;
+    const Place index = Argument(0), local = Local("a");
+    for (const Place& place :
+         {local, Self("a"), Global("a"), Local("b")("a"), Place("", "static.a"), Argument(1)}) {
+        const auto tries = [&](const Expression& value, const Statement& use) {
+            return Body(2, {Set(Local("b"), Call("@@NewObject@@")), Set(place, value),
+                            Try({use, Set(place, "no error")}, Local("error"), {}), Return(place)});
+        };
+        Program program({{"write", tries(Array({1, 2}), Set(place[index], 9))},
+                         {"write_inner", tries(Array({1, 2}), Set(place[index][0], 9))},
+                         {"read", tries(Array({1, 2}), Set(Local("c"), place[index]))},
+                         {"write_number", tries(5, Set(place[index], 9))}});
+        for (const RValue& number :
+             {RValue::Real(std::nan("")), RValue::Real(HUGE_VAL), RValue::Real(-HUGE_VAL), RValue::Real(3e9),
+              RValue::Int64(int64_t{1} << 32)}) {
+            const std::string what = " " + place.variable + " " + Program::TextOf(number);
+            for (const char* script : {"write", "write_inner", "read"})
+                EXPECT_EQ(program.Answer(script, {number}), "[ 1,2 ]") << script << what;
+            EXPECT_EQ(program.Answer("write_number", {number}), "5") << what;
+        }
+    }
+}
+
+TEST(Structs, ACaughtErrorLeavesTheOwnerOfArraysAsItWas) {
+    using namespace pieces;
+    const Place mine = Local("mine"), kept = Local("kept");
+    for (const char* function : {"debug_get_callstack", "@@throw@@"}) {
+        Program program({{"run", Body(0, {"push.i.e 7\nsetowner\n", Set(mine, Array({1})), Set(kept, mine),
+                                          Try({Do(Call(function, {1}))}, Local("error"), {}), Set(mine[0], 9),
+                                          Return(kept)})}});
+        EXPECT_EQ(program.Answer("run"), "[ 9 ]") << function;
+    }
+}
+
+TEST(Structs, NumbersForSelfAndGlobalCanBeWrittenThrough) {
+    using namespace pieces;
+    const Place target = Local("target");
+    Program program(
+        {{"run", Body(1, {Set(target, Argument(0)), Set(target("found"), 1), Increase(target("found"), 1),
+                          Set(target("list")[1], 3), Return(Array({Self("found"), Self("list")}))})}});
+    ScopedValue self;
+    Struct_NewValue(self);
+    for (const int number : {VMKIND_SELF, VMKIND_OTHER}) // which are one here
+        EXPECT_EQ(program.Answer("run", {RValue::Real(number)}, self.object), "[ 2,[ 0,3 ] ]");
+    EXPECT_EQ(program.Answer("run", {RValue::Real(VMKIND_GLOBAL)}), "[ 2,[ 0,3 ] ]");
+    EXPECT_THAT(program.Answer("run", {RValue::Real(VMKIND_NONE)}), HasSubstr("Unable to find any instance"));
+}
+
+TEST(Structs, ScriptExecuteTakesMethodValues) {
+    using namespace pieces;
+    const Place method = Local("method"), self = Local("self");
+    const Statement make = Joined({Set(self, Call("@@NewObject@@", {"kept", 40})),
+                                   Set(method, Call("method", {self, Function("adds")}))});
+    Program program({{"adds", Body(1, {Return(Self("kept") + Argument(0))})},
+                     {"run", Body(0, {make, Return(Call("script_execute", {method, 2}))})},
+                     {"run_list", Body(0, {make, Return(Call("script_execute_ext", {method, Array({3})}))})},
+                     {"exists", Body(0, {make, Return(Call("script_exists", {method}))})},
+                     {"struct", Body(0, {make, Return(Call("script_execute", {self}))})}});
+    EXPECT_EQ(program.Answer("run"), "42");
+    EXPECT_EQ(program.Answer("run_list"), "43");
+    EXPECT_EQ(program.Answer("exists"), "1");
+    EXPECT_EQ(program.Answer("struct"), "error: Trying to execute non-existing script.");
 }
 
 // Arrays outlive the object that made them, and its memory is soon another's.

@@ -2,6 +2,7 @@
 #include "object/events.h"
 #include "object/instances/instance_services.h"
 #include "support/game_program.h"
+#include "value/ref_array.h"
 
 #include <gtest/gtest.h>
 
@@ -58,6 +59,18 @@ const std::vector<packer::Script> SCRIPTS = {
             push.v self.mark
             add.v.v
             ret.v)"},
+    {"take_from", R"(
+            push.v argument0
+            push.v argument1
+            conv.v.i
+            pushaf
+            ret.v)"},
+    {"take_as_global", R"(
+            call.i @@Global@@ 0
+            conv.v.i
+            setowner
+            push.i.e 1
+            ret.i)"},
 };
 
 class WithBlocks : public testing::Test {
@@ -114,6 +127,19 @@ TEST_F(WithBlocks, StandInsideOthers) {
     for (const char* mark : {"1", "2"})
         Add(DOG, mark);
     EXPECT_EQ(program.Answer("pairs", {}, caller), "c1c2b1b2a1a2!");
+}
+
+TEST_F(WithBlocks, AnInstanceIsItsIdAsAnIndexAndOtherStructsAreNone) {
+    ScopedValue list;
+    list = ScopedValue::Owning(RValue::Array(RefDynamicArrayOfRValue_Create()));
+    list.array->SetLength(caller->id + 1);
+    list.array->items[caller->id] = RValue::Real(7);
+    const auto take = [&](WZObjectBase* index) {
+        return program.Answer("take_from", {ScopedValue::CopyOf(list).Take(), RValue::Object(index)});
+    };
+    EXPECT_EQ(take(caller), "7");
+    EXPECT_EQ(take(GlobalObject), "error: DoConv :1: illegal struct use");
+    EXPECT_EQ(program.Answer("take_as_global"), "1") << "any struct can own arrays";
 }
 
 } // namespace

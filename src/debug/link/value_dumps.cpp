@@ -31,7 +31,8 @@ WZObjectBase* FindReference(uint64_t reference) {
 template<class Visit> void ForEachSetVariable(const WZObjectBase* object, Visit visit) {
     if (!object || !object->Variables()) return;
     for (const VariableMap::Entry& entry : *object->Variables())
-        if (RValue_GetKind(*entry.value) != VALUE_UNSET) visit(entry.key, *entry.value);
+        if (entry.key != STATICS_READY_VARIABLE && RValue_GetKind(*entry.value) != VALUE_UNSET)
+            visit(entry.key, *entry.value);
 }
 
 } // namespace

@@ -38,7 +38,8 @@ struct DisplayState {
     bool resizing = false; // size events come from us
     bool skipReposition = false;
     bool firstPresent = true;
-    bool focused = false; // kept by the event loop
+    std::optional<HostPoint> placeAsked; // by game code, until the first present
+    bool focused = false;                // kept by the event loop
     bool deviceLost = false;
     bool deviceReady = false;
     bool frameOpen = false;

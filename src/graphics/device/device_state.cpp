@@ -136,8 +136,7 @@ struct PixelConstants {
     float fogRed, fogGreen, fogBlue;
     int32_t alphaTest;
     float alphaReference;
-    float texelNudge;
-    float unused;
+    float unused[2];
 };
 
 struct LightConstants {
@@ -209,7 +208,7 @@ void SendConstants(GpuDevice& device) {
         std::array<float, 4> fog = Colour_ToFloats(block.fogColour);
         Send(device, pixelConstants,
              PixelConstants{block.fog, fog[0], fog[1], fog[2], block.alphaTest,
-                            float(block.alphaReference) / 255, RenderState_TexelNudge(), 0});
+                            float(block.alphaReference) / 255});
     }
 }
 
@@ -364,7 +363,6 @@ void RenderState_Apply(int state, int value) {
 void SamplerState_Apply(int stage, int kind, int value) {
     if (stage < 0 || stage >= SAMPLER_STAGES || kind < 0 || kind >= SS_MIP_ENABLE) return;
     block.samplers[size_t(stage)][size_t(kind)] = value;
-    if (stage == 0 && kind == SS_MAG_FILTER) dirty |= GROUP_PIXEL_CONSTANTS;
     // A stage without a texture gets its sampler when a texture is bound to it.
     if (GR_D3D_GetBoundTexture(stage)) dirty |= uint32_t(GROUP_SAMPLER0) << stage;
 }
@@ -389,11 +387,9 @@ void RenderState_RestoreBlock() {
 
 bool RenderState_IsLit() { return block.lighting; }
 
-// Corners are rounded to a 256th of a pixel, so half of that always reaches the right texel. A smooth filter
-// needs none, and would mix a trace of the neighbour in.
-float RenderState_TexelNudge() { return block.samplers[0][SS_MAG_FILTER] == 1 ? 0 : 1.0f / 512; }
-
 uint8_t RenderState_ShaderFeatures() {
+    // A smooth filter would mix a trace of the neighbour in.
+    const bool isSharp = block.samplers[0][SS_MAG_FILTER] != 1;
     return (block.fog ? SHADER_FOG : 0) | (block.alphaTest ? SHADER_ALPHA_TEST : 0) |
-           (RenderState_TexelNudge() != 0 ? SHADER_TEXEL_NUDGE : 0);
+           (isSharp ? SHADER_TEXEL_NUDGE : 0);
 }

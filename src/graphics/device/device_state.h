@@ -31,5 +31,4 @@ void RenderState_SetDefaults();
 void RenderState_SaveBlock();
 void RenderState_RestoreBlock();
 bool RenderState_IsLit();
-float RenderState_TexelNudge();       // in texels; 0 while pictures are smoothed
 uint8_t RenderState_ShaderFeatures(); // what pixels need of the built-in shaders, see GpuShaderFeature

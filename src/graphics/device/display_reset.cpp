@@ -27,7 +27,6 @@ void PlaceInMiddle(HostSize size) {
     HostWindow* window = GameDisplay.window;
     const HostOutput screen = Screen();
     HostFrame frame = Host_GetWindowFrame(window);
-    Host_SetWindowSize(window, size);
     Host_SetWindowPosition(window, {(screen.left + screen.right - size.width) / 2 + frame.left,
                                     (screen.top + screen.bottom - size.height) / 2 + frame.top});
 }
@@ -48,8 +47,9 @@ void ResizeToScreen() {
 
 void ResizeWindowed() {
     Runner_ResendWindowIcons();
-    if (GameDisplay.pendingSize != NO_SIZE)
-        GameDisplay.gameSize = GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.pendingSize;
+    Window_ApplyPendingSize(); // there may have been no frame for that
+    GameDisplay.windowSize = GameDisplay.backBufferSize = Host_SettleWindowSize(GameDisplay.window);
+    if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.windowSize;
     if (GameDisplay.skipReposition) return;
     OutputConsole.Output("Resizing window...\n");
     PlaceInMiddle(GameDisplay.windowSize);

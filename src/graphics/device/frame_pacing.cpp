@@ -95,6 +95,8 @@ void ShowWindowFirst() {
     int turns = GameDisplay.flags & HEADER_NO_CAPTION ? 1 : 10;
     for (int i = 0; i < turns; ++i)
         Runner_ProcessMessages();
+    // A place means that of the picture, but as long as there was no frame, its corner has gone there.
+    if (GameDisplay.placeAsked) Host_SetWindowPosition(GameDisplay.window, *GameDisplay.placeAsked);
 }
 
 void CopyToBackBuffer() {

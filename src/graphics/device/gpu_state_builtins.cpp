@@ -11,6 +11,7 @@
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/textures.h"
 #include "graphics/upcalls.h"
+#include "script/argument_block.h"
 #include "script/errors.h"
 #include "value/arguments.h"
 #include "value/ref_array.h"
@@ -133,19 +134,28 @@ void SetTexExt(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 
 // --- several values at once -------------------------------------------------------------------------------
 
-// The values stand in the arguments themselves or in one array. Null, after a runtime error, when they do
-// neither.
-const RValue* FindValues(RValue& result, int argc, RValue* args, int count, bool mayBeLonger,
-                         const char* wrongCount, const char* wrongArray) {
-    if (argc == count) return args;
-    if (argc != 1) {
-        Refuse(result, -1, wrongCount);
-        return nullptr;
+// The values stand in the arguments themselves or in one array. They are copied, as the number of one can
+// come from code that changes the array. False, after a runtime error, when they stand in neither.
+bool GetValues(ArgumentCopies& values, RValue& result, int argc, const RValue* args, bool mayBeLonger,
+               const char* wrongCount, const char* wrongArray) {
+    const int count = values.Count();
+    const RValue* given = args;
+    if (argc != count) {
+        if (argc != 1) {
+            Refuse(result, -1, wrongCount);
+            return false;
+        }
+        const RefDynamicArrayOfRValue* array =
+            RValue_GetKind(args[0]) == VALUE_ARRAY ? args[0].array : nullptr;
+        if (!array || array->length < count || (array->length > count && !mayBeLonger)) {
+            Refuse(result, -1, wrongArray);
+            return false;
+        }
+        given = array->items;
     }
-    RefDynamicArrayOfRValue* array = RValue_GetKind(args[0]) == VALUE_ARRAY ? args[0].array : nullptr;
-    if (array && (array->length == count || (mayBeLonger && array->length > count))) return array->items;
-    Refuse(result, -1, wrongArray);
-    return nullptr;
+    for (int index = 0; index < count; ++index)
+        RValue_CopyConstruct(values[index], given[index]);
+    return true;
 }
 
 void SetBlendFactors(int source, int destination, int sourceAlpha, int destinationAlpha, bool separate) {
@@ -163,22 +173,24 @@ void gpu_set_blendmode(RValue& result, CInstance*, CInstance*, int argc, RValue*
 }
 
 void gpu_set_blendmode_ext(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    const RValue* values =
-        FindValues(result, argc, args, 2, true, "gpu_set_blendmode_ext() - should be passed two parameters",
-                   "gpu_set_blendmode_ext() - invalid array (must be 2 values)");
-    if (!values) return;
-    int source = Arg_GetInt32(values, 0), destination = Arg_GetInt32(values, 1);
+    ArgumentCopies values(2);
+    if (!GetValues(values, result, argc, args, true,
+                   "gpu_set_blendmode_ext() - should be passed two parameters",
+                   "gpu_set_blendmode_ext() - invalid array (must be 2 values)"))
+        return;
+    int source = Arg_GetInt32(values.Values(), 0), destination = Arg_GetInt32(values.Values(), 1);
     SetBlendFactors(source, destination, source, destination, false);
 }
 
 void gpu_set_blendmode_ext_sepalpha(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    const RValue* values = FindValues(result, argc, args, 4, false,
-                                      "gpu_set_blendmode_ext_sepalpha() - should be passed four parameters",
-                                      "gpu_set_blendmode_ext_sepalpha() - invalid array (must be 4 values)");
-    if (!values) return;
+    ArgumentCopies values(4);
+    if (!GetValues(values, result, argc, args, false,
+                   "gpu_set_blendmode_ext_sepalpha() - should be passed four parameters",
+                   "gpu_set_blendmode_ext_sepalpha() - invalid array (must be 4 values)"))
+        return;
     int factors[4];
     for (int i = 0; i < 4; ++i)
-        factors[i] = Arg_GetInt32(values, i);
+        factors[i] = Arg_GetInt32(values.Values(), i);
     SetBlendFactors(factors[0], factors[1], factors[2], factors[3], true);
 }
 
@@ -219,13 +231,14 @@ void gpu_get_colourwriteenable(RValue& result, CInstance*, CInstance*, int argc,
 }
 
 void gpu_set_colourwriteenable(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    const RValue* values = FindValues(result, argc, args, 4, false,
-                                      "gpu_set_colourwriteenable() - should be passed four parameters",
-                                      "gpu_set_colourwriteenable() - invalid array (must be 4 values)");
-    if (!values) return;
+    ArgumentCopies values(4);
+    if (!GetValues(values, result, argc, args, false,
+                   "gpu_set_colourwriteenable() - should be passed four parameters",
+                   "gpu_set_colourwriteenable() - invalid array (must be 4 values)"))
+        return;
     int mask = 0;
     for (int channel = 0; channel < 4; ++channel)
-        mask |= int(Arg_GetInt32(values, channel) != 0) << channel;
+        mask |= int(Arg_GetInt32(values.Values(), channel) != 0) << channel;
     RenderStates.SetRenderState(RS_COLOUR_MASK, mask);
 }
 
@@ -237,15 +250,15 @@ void gpu_get_fog(RValue& result, CInstance*, CInstance*, int, RValue*) {
 }
 
 void gpu_set_fog(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
-    const RValue* values =
-        FindValues(result, argc, args, 4, false,
+    ArgumentCopies values(4);
+    if (!GetValues(values, result, argc, args, false,
                    "gpu_set_fog() - wrong number of parameters (parameters are (enable, color, start, end))",
-                   "gpu_set_fog() - invalid array (must be 4 values)");
-    if (!values) return;
-    int enable = Arg_GetInt32(values, 0);
+                   "gpu_set_fog() - invalid array (must be 4 values)"))
+        return;
+    int enable = Arg_GetInt32(values.Values(), 0);
     if (enable) {
-        auto colour = uint32_t(Arg_GetInt32(values, 1));
-        int32_t start = Write(values, 2, DECIMAL), end = Write(values, 3, DECIMAL);
+        auto colour = uint32_t(Arg_GetInt32(values.Values(), 1));
+        int32_t start = Write(values.Values(), 2, DECIMAL), end = Write(values.Values(), 3, DECIMAL);
         RenderStates.SetRenderState(RS_FOG_COLOUR, int32_t(Colour_PackAlpha(colour, 255)));
         RenderStates.SetRenderState(RS_FOG_START, start);
         RenderStates.SetRenderState(RS_FOG_END, end);

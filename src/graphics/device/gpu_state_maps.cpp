@@ -4,11 +4,14 @@
 #include <cstdlib>
 #include <string>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #include "core/threads.h"
 #include "data/structures/ds_maps.h"
 #include "graphics/device/render_state.h"
 #include "value/arguments.h"
+#include "value/scoped_value.h"
 
 namespace {
 
@@ -77,10 +80,17 @@ int GpuState_ToMap() {
 }
 
 bool GpuState_FromMap(int id) {
-    ScopedLock lock(DsMutex);
-    CDS_Map* map = DsMap_Get(id);
-    if (!map) return false;
-    for (const CDS_MapEntry& entry : *map)
-        if (RValue_GetKind(entry.key) == VALUE_STRING) SetByName(RValue_GetText(entry.key), entry.value);
+    // Copied first: the number of an entry can come from code that changes the map.
+    std::vector<std::pair<std::string, ScopedValue>> entries;
+    {
+        ScopedLock lock(DsMutex);
+        const CDS_Map* map = DsMap_Get(id);
+        if (!map) return false;
+        for (const CDS_MapEntry& entry : *map)
+            if (RValue_GetKind(entry.key) == VALUE_STRING)
+                entries.emplace_back(RValue_GetText(entry.key), ScopedValue::CopyOf(entry.value));
+    }
+    for (const auto& [name, value] : entries)
+        SetByName(name, value);
     return true;
 }

@@ -3,6 +3,7 @@
 #include "graphics/colours.h"
 #include "graphics/device/device.h"
 #include "graphics/drawing/primitives.h"
+#include "graphics/surfaces/surfaces.h"
 #include "graphics/view/view.h"
 #include "graphics/window/window_services.h"
 #include "script/builtin_parameters.h"
@@ -199,7 +200,8 @@ void shader_enable_corner_id(RValue&, CInstance*, CInstance*, int, RValue* args)
 uint32_t PixelAt(const RValue* args) {
     int x, y;
     Window_RoomToViewPort(uint32_t(CurrentViewNumber), Number(args, 0), Number(args, 1), x, y);
-    return GR_GetPixel(x, y);
+    if (GR_Surface_GetTarget() != ApplicationSurface.surface) return GR_GetPixel(x, y);
+    return GR_GetPixel(Real_ToInt32(float(x) * ViewPortScale.x), Real_ToInt32(float(y) * ViewPortScale.y));
 }
 
 void draw_getpixel(RValue& result, CInstance*, CInstance*, int, RValue* args) {

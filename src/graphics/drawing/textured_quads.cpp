@@ -193,6 +193,15 @@ struct CroppedPart {
         this->height = std::min(this->height, float(entry.targetHeight) - this->top);
     }
     bool IsEmpty() const { return !(width > 0 && height > 0); }
+
+    // A page may hold its pictures smaller than they are drawn.
+    Area Find(const TPageEntry& entry, const TextureEntry& page) const {
+        const float across = float(entry.sourceWidth) / float(entry.targetWidth);
+        const float down = float(entry.sourceHeight) / float(entry.targetHeight);
+        const float x = entry.x, y = entry.y;
+        return PartOf(page, x + left * across, y + top * down, x + (left + width) * across,
+                      y + (top + height) * down);
+    }
 };
 
 } // namespace
@@ -226,12 +235,7 @@ bool GR_TPE_DrawPart(const TPageEntry* entry, float left, float top, float width
     Turn turn(angle, SMALL_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
-    // A page may hold its pictures smaller than they are drawn.
-    float across = float(entry->sourceWidth) / float(entry->targetWidth);
-    float down = float(entry->sourceHeight) / float(entry->targetHeight);
-    float pageX = entry->x, pageY = entry->y;
-    WriteOtherQuad(PartOf(*page, pageX + part.left * across, pageY + part.top * down,
-                          pageX + (part.left + part.width) * across, pageY + (part.top + part.height) * down),
+    WriteOtherQuad(part.Find(*entry, *page),
                    turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
                    GR_GetCornerColours(colour, alpha));
     return true;
@@ -245,9 +249,7 @@ bool GR_TPE_DrawGeneral(const TPageEntry* entry, float left, float top, float wi
     Turn turn(angle, SMALLEST_ANGLE);
     CroppedPart part(*entry, left, top, width, height, {x, y}, scaleX, scaleY, turn);
     if (part.IsEmpty()) return true;
-    float pageX = float(entry->x) + part.left, pageY = float(entry->y) + part.top;
-    WriteQuad(PartOf(*page, pageX, pageY, pageX + part.width, pageY + part.height),
-              turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
+    WriteQuad(part.Find(*entry, *page), turn.Place(part.at, 0, 0, part.width * scaleX, part.height * scaleY),
               GR_AddCornerIds({RoundedAlpha(colour1, alpha), RoundedAlpha(colour2, alpha),
                                RoundedAlpha(colour3, alpha), RoundedAlpha(colour4, alpha)}));
     return true;
@@ -282,20 +284,28 @@ bool IsTooMuch(const TileRow& columns, const TileRow& rows) {
 }
 int ToCount(float count) { return std::clamp(Real_ToInt32(double(count)), 0, 1 << 30); }
 
-TileRow CoverView(float at, float step, float from, float to) {
+// How far copies reach back from their places: as long as they are, when they are mirrored.
+float ReachBack(float length) { return std::max(-length, 0.0f); }
+
+TileRow CoverView(float at, float length, float from, float to) {
+    const float step = std::abs(length);
+    from += ReachBack(length);
+    to += ReachBack(length);
     return {std::fmod(at - from, step) + from - step, step, ToCount((to - from + step - 1) / step) + 2};
 }
 
 // Narrows an area to where a tile can be seen that is drawn from `offset` behind its place on.
 void KeepVisible(float& from, float& length, float offset, float seenFrom, float seenTo) {
-    constexpr float MARGIN = 2; // tiles overlap by up to one unit, and what is seen is known in whole ones
+    constexpr float MARGIN = 1; // by which tiles may overlap
     const float to = std::min(from + length, seenTo - offset + MARGIN);
     from = std::max(from, seenFrom - offset - MARGIN);
     length = to - from;
 }
 
 // The textures' own way: whole steps, from the last copy that touches the edge on.
-TileRow CoverArea(float at, int step, float from, float length) {
+TileRow CoverArea(float at, float tileLength, float from, float length) {
+    const int step = int(std::abs(tileLength));
+    from += ReachBack(tileLength);
     int first = int(std::lround(at)) % step;
     if (first > 0) first -= step;
     float behind = from - float(first + step);
@@ -309,17 +319,16 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
                       float scaleY, bool across, bool down, uint32_t colour, float alpha) {
     constexpr float SMALLEST_SCALE = 0.0001f;
     const TextureEntry* page = PageOf(entry);
-    if (!page || !(scaleX >= SMALLEST_SCALE && scaleY >= SMALLEST_SCALE)) return false;
-    // What a camera in space can see of the plane has no end.
-    bool inSpace = LayersEnabled && !Camera_IsActiveFlat();
-    if (inSpace || (!across && !down))
+    if (!page || !(std::abs(scaleX) >= SMALLEST_SCALE && std::abs(scaleY) >= SMALLEST_SCALE)) return false;
+    const CullRectangle seen = GR_FindVisibleArea();
+    if (std::isinf(seen.right) || (!across && !down))
         return GR_TPE_DrawExt(entry, originX, originY, x, y, scaleX, scaleY, 0, colour, alpha);
 
-    float stepX = float(entry->fullWidth) * scaleX, stepY = float(entry->fullHeight) * scaleY;
-    if (!(stepX > 0 && stepY > 0)) return false;
-    TileRow columns{x, stepX}, rows{y, stepY};
-    if (across) columns = CoverView(x, stepX, ViewCull.left, ViewCull.right);
-    if (down) rows = CoverView(y, stepY, ViewCull.top, ViewCull.bottom);
+    const float fullWidth = float(entry->fullWidth) * scaleX, fullHeight = float(entry->fullHeight) * scaleY;
+    if (fullWidth == 0 || fullHeight == 0) return false;
+    TileRow columns{x, fullWidth}, rows{y, fullHeight};
+    if (across) columns = CoverView(x, fullWidth, seen.left, seen.right);
+    if (down) rows = CoverView(y, fullHeight, seen.top, seen.bottom);
     if (IsTooMuch(columns, rows)) return false;
 
     const Area area = WholeEntry(*entry, *page);
@@ -342,15 +351,14 @@ bool GR_Texture_DrawTiled(int texture, float originX, float originY, float x, fl
     const TextureEntry* entry = GR_Texture_GetEntry(texture);
     if (!entry) return false;
     float tileWidth = float(entry->width) * scaleX, tileHeight = float(entry->height) * scaleY;
-    if (!(tileWidth >= 1 && tileHeight >= 1 && tileWidth < 1e6f && tileHeight < 1e6f)) return false;
+    const auto canRepeat = [](float length) { return std::abs(length) >= 1 && std::abs(length) < 1e6f; };
+    if (!canRepeat(tileWidth) || !canRepeat(tileHeight)) return false;
     TileRow columns{std::round(x), tileWidth}, rows{std::round(y), tileHeight};
-    GR_UpdateCullRect();
-    if (!CullingDisabled && (!LayersEnabled || Camera_IsActiveFlat())) {
-        KeepVisible(left, width, -originX * scaleX, WorldCull.left, WorldCull.right);
-        KeepVisible(top, height, -originY * scaleY, WorldCull.top, WorldCull.bottom);
-    }
-    if (across) columns = CoverArea(x, int(tileWidth), left, width);
-    if (down) rows = CoverArea(y, int(tileHeight), top, height);
+    const CullRectangle seen = GR_FindVisibleArea();
+    KeepVisible(left, width, -originX * scaleX, seen.left, seen.right);
+    KeepVisible(top, height, -originY * scaleY, seen.top, seen.bottom);
+    if (across) columns = CoverArea(x, tileWidth, left, width);
+    if (down) rows = CoverArea(y, tileHeight, top, height);
     if (IsTooMuch(columns, rows)) return false;
 
     const Area area = WholeTexture(*entry);

@@ -30,8 +30,8 @@ void Add(float x, float y, float u, float v, uint32_t word) {
 
 void AddTextured(float x, float y, float u, float v, uint32_t word) {
     if (const std::optional<TPageEntry>& page = primitive.page) {
-        u = (float(page->targetWidth) * u + float(page->x)) / primitive.textureWidth;
-        v = (float(page->targetHeight) * v + float(page->y)) / primitive.textureHeight;
+        u = (float(page->sourceWidth) * u + float(page->x)) / primitive.textureWidth;
+        v = (float(page->sourceHeight) * v + float(page->y)) / primitive.textureHeight;
     }
     Add(x, y, u, v, word);
 }

@@ -103,18 +103,17 @@ void Submit(const Batch& done) {
     // Few shapes and pictures in turn leave texture and shader where they are: to change these takes longer.
     if (!done.onlyShapes || done.shapeArea > MOST_SHARED_AREA)
         GR_SetTexture(Shader_BaseTextureStage(), done.texture);
-    size_t start = room->used;
+    const size_t start = room->used;
     void* memory =
         device.MapBuffer(room->buffer, start, bytes, start ? GpuMap::noOverwrite : GpuMap::discard);
     if (!memory) {
         GR_CHECK(device.LastResult(), "GR_D3D_Context->Map");
         return;
     }
-    std::vector<TexelRun> runs = {{done.count, done.onlyShapes}};
+    bool needsNoNudge = done.onlyShapes;
     if (done.kind == TRIANGLE_LIST && done.format == FORMAT_TEXTURED && !done.onlyShapes)
-        runs = TexelNudge_Copy(static_cast<TexturedVertex*>(memory),
-                               reinterpret_cast<const TexturedVertex*>(scratch.data()), done.count,
-                               done.texture);
+        needsNoNudge = TexelNudge_Copy(static_cast<TexturedVertex*>(memory),
+                                       reinterpret_cast<const TexturedVertex*>(scratch.data()), done.count);
     else
         std::memcpy(memory, scratch.data(), bytes);
     device.UnmapBuffer(room->buffer);
@@ -122,12 +121,9 @@ void Submit(const Batch& done) {
     room->used += bytes;
 
     shaderForShapes = done.hasShapes || (shaderForShapes && done.count < FEW_VERTICES);
-    for (const TexelRun& run : runs) {
-        VertexBuilder_Draw(done.kind, run.count, start, done.format, room->buffer,
-                           {.hasShapes = shaderForShapes, .needsNoNudge = run.isNudged});
-        start += size_t(run.count) * size_t(done.stride);
-        ++GR_FrameCounters.drawCalls;
-    }
+    VertexBuilder_Draw(done.kind, done.count, start, done.format, room->buffer,
+                       {.hasShapes = shaderForShapes, .needsNoNudge = needsNoNudge});
+    ++GR_FrameCounters.drawCalls;
 }
 
 // Closes what is open and begins a batch for vertices of another kind, or for more than it could hold.

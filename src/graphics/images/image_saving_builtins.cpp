@@ -11,6 +11,7 @@
 #include "graphics/textures/textures.h"
 #include "graphics/window/window_services.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "value/arguments.h"
 
 namespace {
@@ -94,7 +95,7 @@ void gif_save_buffer(RValue& result, CInstance*, CInstance*, int, RValue* args) 
 
 constexpr BuiltinRow TABLE[] = {
     {"screen_save", screen_save, 1}, {"screen_save_part", screen_save_part, 5},
-    {"gif_open", gif_open, -1},      {"gif_add_surface", gif_add_surface, 3},
+    {"gif_open", gif_open, -1},      {"gif_add_surface", StructsAsNumbers<gif_add_surface>, 3},
     {"gif_save", gif_save, 2},       {"gif_save_buffer", gif_save_buffer, 1},
 };
 

@@ -150,6 +150,12 @@ int ShaderProgram::FindSamplerSlot(std::string_view name) const {
     return found == samplers.end() ? -1 : found->slot;
 }
 
+size_t ShaderProgram::CountNumbers(int handle) const {
+    if (handle < 0 || size_t(handle) >= uniforms.size()) return 0;
+    const ShaderUniform& uniform = uniforms[size_t(handle)];
+    return size_t(uniform.columns) * uniform.rows * std::max(uniform.arrayElements, 1u);
+}
+
 bool ShaderProgram::WriteConstant(int handle, std::span<const std::byte> data) {
     if (handle < 0 || size_t(handle) >= uniforms.size()) return false;
     const ShaderUniform& uniform = uniforms[size_t(handle)];

@@ -30,6 +30,7 @@ class ShaderProgram {
 
     int FindUniform(std::string_view name) const;                    // its handle, -1 when there is none
     int FindSamplerSlot(std::string_view name) const;                // -1 when there is none
+    size_t CountNumbers(int handle) const;                           // that the uniform holds
     bool WriteConstant(int handle, std::span<const std::byte> data); // false for a handle that names nothing
 
     GpuProgram DeviceProgram() const { return program; }

@@ -159,10 +159,13 @@ template<class Values> bool Write(int handle, const Values& values) {
     return bound && bound->program && bound->program->WriteConstant(handle, std::as_bytes(std::span(values)));
 }
 
+// Zeros follow as far as the uniform reaches.
 template<class Number> bool WriteFour(int handle, std::span<const Number> values) {
     std::array<Number, 4> four{};
-    std::copy_n(values.begin(), std::min(values.size(), four.size()), four.begin());
-    return Write(handle, four);
+    const size_t given = std::min(values.size(), four.size());
+    std::copy_n(values.begin(), given, four.begin());
+    const size_t room = bound && bound->program ? bound->program->CountNumbers(handle) : 0;
+    return Write(handle, std::span(four).first(std::clamp(room, given, four.size())));
 }
 
 void UploadLights() {

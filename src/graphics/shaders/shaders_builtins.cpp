@@ -74,8 +74,11 @@ void SetArray(RValue&, CInstance*, CInstance*, int, RValue* args) {
     const RefDynamicArrayOfRValue& array = *args[1].array;
     if (array.length < Group) return Error_Raise("Illegal array count");
     std::vector<Number> values(size_t(array.length / Group * Group));
-    for (size_t i = 0; i < values.size(); ++i)
+    for (size_t i = 0; i < values.size(); ++i) {
+        if (size_t(array.length) < values.size()) // each time: the conversion of an entry may shorten it
+            return Error_Raise("Illegal array count");
         values[i] = Get(array.items, int(i));
+    }
     Set(Arg_GetInt32(args, 0), values);
 }
 

@@ -16,7 +16,8 @@
 #include "script/errors.h"
 
 bool NewSurfacesHaveDepth = true;
-const StartValue DepthAtStart(NewSurfacesHaveDepth);
+int NextSurfaceId = 0;
+const StartValue SurfacesAtStart(NewSurfacesHaveDepth, NextSurfaceId);
 
 namespace {
 
@@ -24,8 +25,6 @@ CHashTable<SurfaceEntry*>& Surfaces() {
     static CHashTable<SurfaceEntry*> table(128);
     return table;
 }
-int nextId = 0;
-const StartValue IdAtStart(nextId);
 
 // What was drawn into, and how, before a surface took its place.
 using Targets = std::array<int, SURFACE_TARGETS>;
@@ -83,9 +82,9 @@ SurfaceEntry* GR_Surface_Unlink(int id) {
 int GR_Surface_Create(int width, int height, int id) {
     SurfaceEntry* surface = GR_Surface_Get(id);
     if (id < 0) {
-        while (GR_Surface_Exists(nextId))
-            ++nextId;
-        surface = new SurfaceEntry{.id = nextId++};
+        while (GR_Surface_Exists(NextSurfaceId))
+            ++NextSurfaceId;
+        surface = new SurfaceEntry{.id = NextSurfaceId++};
         Surfaces().Add(surface->id, surface);
     }
     if (!surface) return -1;

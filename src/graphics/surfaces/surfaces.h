@@ -11,6 +11,8 @@
 class IBitmap;
 class TextureD3D;
 
+extern int NextSurfaceId;
+
 struct SurfaceEntry {
     int id = -1;
     int texture = -1; // texture id; -1 while it is remade

@@ -11,8 +11,8 @@ std::array<double, 8> TexturePage_GetUVs(int64_t handle) {
     const double width = texture->width, height = texture->height;
     return {entry->x / width,
             entry->y / height,
-            (entry->x + entry->targetWidth) / width,
-            (entry->y + entry->targetHeight) / height,
+            (entry->x + entry->sourceWidth) / width,
+            (entry->y + entry->sourceHeight) / height,
             double(entry->xOffset),
             double(entry->yOffset),
             entry->fullWidth ? double(entry->sourceWidth) / entry->fullWidth : 1,

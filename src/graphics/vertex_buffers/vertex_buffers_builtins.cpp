@@ -11,6 +11,7 @@
 #include "graphics/vertex_buffers/vertex_buffers.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "value/arguments.h"
 
 namespace {
@@ -171,8 +172,8 @@ const char* SubmitFault(const VertexBuffer* buffer, int kind) {
 template<bool Validating> void vertex_submit(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
     constexpr uint32_t LEAST_USAGES = 1u << USAGE_POSITION | 1u << USAGE_COLOUR;
     if (Validating && argc != 3) return Error_Raise("vertex_submit: Illegal argument count");
-    VertexBuffer* buffer = BufferArgument(args);
     const int kind = Arg_GetInt32(args, 1);
+    VertexBuffer* buffer = BufferArgument(args);
     if (const char* fault = SubmitFault(buffer, kind)) {
         if (Validating) Error_Raise("vertex_submit: %s", fault);
         return;
@@ -207,20 +208,20 @@ constexpr BuiltinRow TABLE[] = {
     {"vertex_delete_buffer", vertex_delete_buffer, 1},
     {"vertex_get_number", vertex_get_number, 1},
     {"vertex_get_buffer_size", vertex_get_buffer_size, 1},
-    {"vertex_begin", vertex_begin, 2},
+    {"vertex_begin", StructsAsNumbers<vertex_begin>, 2},
     {"vertex_end", vertex_end, 1},
-    {"vertex_position", Write<Validating, Floats<2>, USAGE_POSITION>, 3},
-    {"vertex_position_3d", Write<Validating, Floats<3>, USAGE_POSITION>, 4},
-    {"vertex_colour", Write<Validating, ColourAndAlpha, USAGE_COLOUR>, 3},
-    {"vertex_color", Write<Validating, ColourAndAlpha, USAGE_COLOUR>, 3},
-    {"vertex_argb", Write<Validating, ColourWord, USAGE_COLOUR>, 2},
-    {"vertex_texcoord", Write<Validating, Floats<2>, USAGE_TEX_COORD>, 3},
-    {"vertex_normal", Write<Validating, Floats<3>, USAGE_NORMAL>, 4},
-    {"vertex_float1", Write<Validating, Floats<1>>, 2},
-    {"vertex_float2", Write<Validating, Floats<2>>, 3},
-    {"vertex_float3", Write<Validating, Floats<3>>, 4},
-    {"vertex_float4", Write<Validating, Floats<4>>, 5},
-    {"vertex_ubyte4", Write<Validating, Bytes>, 5},
+    {"vertex_position", StructsAsNumbers<Write<Validating, Floats<2>, USAGE_POSITION>>, 3},
+    {"vertex_position_3d", StructsAsNumbers<Write<Validating, Floats<3>, USAGE_POSITION>>, 4},
+    {"vertex_colour", StructsAsNumbers<Write<Validating, ColourAndAlpha, USAGE_COLOUR>>, 3},
+    {"vertex_color", StructsAsNumbers<Write<Validating, ColourAndAlpha, USAGE_COLOUR>>, 3},
+    {"vertex_argb", StructsAsNumbers<Write<Validating, ColourWord, USAGE_COLOUR>>, 2},
+    {"vertex_texcoord", StructsAsNumbers<Write<Validating, Floats<2>, USAGE_TEX_COORD>>, 3},
+    {"vertex_normal", StructsAsNumbers<Write<Validating, Floats<3>, USAGE_NORMAL>>, 4},
+    {"vertex_float1", StructsAsNumbers<Write<Validating, Floats<1>>>, 2},
+    {"vertex_float2", StructsAsNumbers<Write<Validating, Floats<2>>>, 3},
+    {"vertex_float3", StructsAsNumbers<Write<Validating, Floats<3>>>, 4},
+    {"vertex_float4", StructsAsNumbers<Write<Validating, Floats<4>>>, 5},
+    {"vertex_ubyte4", StructsAsNumbers<Write<Validating, Bytes>>, 5},
     {"vertex_submit", vertex_submit<Validating>, 3},
     {"vertex_freeze", vertex_freeze<Validating>, 1},
 };

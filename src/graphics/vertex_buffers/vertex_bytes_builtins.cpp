@@ -6,6 +6,7 @@
 #include "graphics/builtin_tables.h"
 #include "graphics/vertex_buffers/vertex_buffers.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "value/arguments.h"
 
 namespace {
@@ -96,11 +97,11 @@ void CopyFromVertices(RValue&, CInstance*, CInstance*, int, RValue* args) {
 }
 
 constexpr BuiltinRow TABLE[] = {
-    {"vertex_create_buffer_from_buffer", CreateFromBytes<false>, 2},
-    {"vertex_create_buffer_from_buffer_ext", CreateFromBytes<true>, 4},
-    {"buffer_create_from_vertex_buffer", CreateFromVertices<false>, 3},
-    {"buffer_create_from_vertex_buffer_ext", CreateFromVertices<true>, 5},
-    {"buffer_copy_from_vertex_buffer", CopyFromVertices, 5},
+    {"vertex_create_buffer_from_buffer", StructsAsNumbers<CreateFromBytes<false>>, 2},
+    {"vertex_create_buffer_from_buffer_ext", StructsAsNumbers<CreateFromBytes<true>>, 4},
+    {"buffer_create_from_vertex_buffer", StructsAsNumbers<CreateFromVertices<false>>, 3},
+    {"buffer_create_from_vertex_buffer_ext", StructsAsNumbers<CreateFromVertices<true>>, 5},
+    {"buffer_copy_from_vertex_buffer", StructsAsNumbers<CopyFromVertices>, 5},
 };
 
 } // namespace

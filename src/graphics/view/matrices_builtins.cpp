@@ -20,11 +20,13 @@ void AnswerMatrix(RValue& result, const Matrix& matrix) {
 
 // False, with the matrix unchanged, for an array that has not exactly 16 elements.
 bool ReadMatrix(const RValue& value, Matrix& matrix) {
-    RefDynamicArrayOfRValue* array = value.array;
-    if (!array || array->length != 16) return false;
+    const RefDynamicArrayOfRValue* array = value.array;
     Matrix read;
-    for (size_t i = 0; i < 16; ++i)
+    for (size_t i = 0; i < 16; ++i) {
+        // Each time, as the conversion of an entry may resize it.
+        if (!array || array->length != 16) return false;
         read[i] = float(RValue_ToReal(array->items[i]));
+    }
     matrix = read;
     return true;
 }
@@ -135,14 +137,14 @@ struct MatrixStack {
 MatrixStack stack;
 
 void matrix_stack_push(RValue&, CInstance*, CInstance*, int argc, RValue* args) {
-    if (stack.top >= 50) return Error_Raise("matrix_stack_push() - stack is full");
-    Matrix pushed = stack.entries[stack.top];
+    Matrix given = IDENTITY_MATRIX;
     if (argc > 0) {
-        Matrix given;
         if (!IsArray(args[0])) return Error_Raise("matrix_stack_push() - argument must be matrix");
         if (!ReadMatrix(args[0], given)) return Error_Raise("matrix_stack_push() - matrix not valid");
-        Matrix_Multiply(pushed, given, pushed);
     }
+    if (stack.top >= 50) return Error_Raise("matrix_stack_push() - stack is full");
+    Matrix pushed = stack.entries[stack.top];
+    if (argc > 0) Matrix_Multiply(pushed, given, pushed);
     stack.entries[++stack.top] = pushed;
 }
 

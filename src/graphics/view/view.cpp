@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "core/game_format.h"
 #include "core/start_value.h"
@@ -95,6 +96,9 @@ void GR_UpdateCullRect() {
     if (!CullStale) return;
     CullStale = false;
     Matrix inverse = GR_GetMatrix(MATRIX_WORLD);
+    // Where things come to lie in depth does not count, and a world that is flat has an inverse without it.
+    inverse[2] = inverse[6] = inverse[8] = inverse[9] = inverse[14] = 0;
+    inverse[10] = 1;
     Matrix_Inverse(inverse, inverse); // a world without an inverse is taken as it is
     bool first = true;
     for (float x : {ViewCull.left, ViewCull.right})
@@ -106,4 +110,14 @@ void GR_UpdateCullRect() {
             WorldCull = {std::min(WorldCull.left, worldX), std::min(WorldCull.top, worldY),
                          std::max(WorldCull.right, worldX), std::max(WorldCull.bottom, worldY)};
         }
+}
+
+CullRectangle GR_FindVisibleArea() {
+    constexpr float ENDLESS = std::numeric_limits<float>::infinity();
+    if (CullingDisabled || (LayersEnabled && !Camera_IsActiveFlat()))
+        return {-ENDLESS, -ENDLESS, ENDLESS, ENDLESS};
+    GR_UpdateCullRect();
+    constexpr float ROUNDING = 1; // it is known in whole numbers
+    return {WorldCull.left - ROUNDING, WorldCull.top - ROUNDING, WorldCull.right + ROUNDING,
+            WorldCull.bottom + ROUNDING};
 }

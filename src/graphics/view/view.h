@@ -41,6 +41,9 @@ extern bool CullingDisabled;
 void GR_SetCullRect(float x, float y, float width, float height, float angle);
 void GR_InvalidateCullRect();
 void GR_UpdateCullRect();
+// What is drawn outside of it, in the world matrix's space, cannot be seen. Without end where nothing is
+// known: a camera may look at the room from an angle.
+CullRectangle GR_FindVisibleArea();
 
 // True while game code draws over the finished picture, in units of the window.
 extern bool InGuiPass;
@@ -63,4 +66,5 @@ extern ApplicationSurfaceState ApplicationSurface;
 struct PortScale {
     float x = 1, y = 1;
 };
-extern PortScale ViewPortScale; // from units of the view ports to pixels of the application surface
+// From units of the view ports, or of a room without views, to pixels of the application surface.
+extern PortScale ViewPortScale;

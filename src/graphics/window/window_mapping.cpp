@@ -53,11 +53,8 @@ bool Contains(float left, float top, float width, float height, float x, float y
 
 bool IsCandidate(int view) { return ports[size_t(view)].inUse && Room_ViewShowsRoom(view); }
 
-// Whether the port under a window point is this one. Older games look where the point lands in the room.
-bool IsUnder(const ViewPortRecord& port, int x, int y, int roomX, int roomY) {
-    if (!LayersEnabled)
-        return Contains(port.view.x, port.view.y, port.view.width, port.view.height, float(roomX),
-                        float(roomY));
+// Not by where the point lands in the room: that is rounded, and may be the first one of the view beside it.
+bool IsUnder(const ViewPortRecord& port, int x, int y) {
     Bars bars = GetBars();
     PortFactors factors = GetPortFactors(bars);
     return Contains(port.portX, port.portY, port.portWidth, port.portHeight,
@@ -138,19 +135,15 @@ void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
     for (int view = VIEW_PORT_COUNT - 1; room && view >= 0; --view) {
         if (!IsCandidate(view)) continue;
         Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);
-        if (IsUnder(ports[size_t(view)], x, y, outX, outY)) return;
+        if (IsUnder(ports[size_t(view)], x, y)) return;
     }
 }
 
 int Window_ViewPortAt(int x, int y) {
     int width, height;
     if (!Room_GetCurrentSize(width, height)) return -1;
-    for (int view = VIEW_PORT_COUNT - 1; view >= 0; --view) {
-        if (!IsCandidate(view)) continue;
-        int roomX = x, roomY = y;
-        Window_ViewMouseToRoom(uint32_t(view), x, y, roomX, roomY);
-        if (IsUnder(ports[size_t(view)], x, y, roomX, roomY)) return view;
-    }
+    for (int view = VIEW_PORT_COUNT - 1; view >= 0; --view)
+        if (IsCandidate(view) && IsUnder(ports[size_t(view)], x, y)) return view;
     return -1;
 }
 

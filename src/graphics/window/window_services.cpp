@@ -88,8 +88,9 @@ int Window_GetX() { return Window() ? Host_GetWindowPosition(Window()).x : 0; }
 int Window_GetY() { return Window() ? Host_GetWindowPosition(Window()).y : 0; }
 
 void Window_SetPosition(int x, int y) {
-    if (Window() && !GameDisplay.fullscreenWanted)
-        Host_SetWindowPosition(Window(), {OnDesktop(x), OnDesktop(y)});
+    if (!Window() || GameDisplay.fullscreenWanted) return;
+    GameDisplay.placeAsked = {OnDesktop(x), OnDesktop(y)};
+    Host_SetWindowPosition(Window(), *GameDisplay.placeAsked);
 }
 
 void Window_SetSize(int width, int height) {
@@ -101,13 +102,17 @@ void Window_SetSize(int width, int height) {
 }
 
 void Window_SetRectangle(int x, int y, int width, int height) {
-    Window_SetPosition(x, y);
     Window_SetSize(width, height);
+    const HostSize size = GameDisplay.pendingSize;
+    if (!GameDisplay.fullscreenWanted && size != NO_SIZE && size != ClientSize())
+        Host_SetWindowSize(Window(), size); // as long as it is maximised, it would not move
+    Window_SetPosition(x, y);
     GameDisplay.skipReposition = true;
 }
 
 void Window_Center() {
     if (!Window() || GameDisplay.fullscreenWanted) return;
+    GameDisplay.placeAsked.reset();
     HostSize size = Host_GetWindowSize(Window());
     HostFrame frame = Host_GetWindowFrame(Window());
     int outerWidth = size.width + frame.left + frame.right,

@@ -7,10 +7,12 @@
 #include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <utility>
 
 #include "host/desktop/child_programs.h"
 #include "host/desktop/event_intake.h"
 #include "host/desktop/helpers.h"
+#include "host/desktop/x11_display.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
 #include "host/upcalls.h"
@@ -18,6 +20,8 @@
 namespace {
 
 HostDialogs* replacement = nullptr;
+
+bool PlayerAnswers() { return Host_CanShowDialogs() && !Events_QuitIsUnderWay(); }
 
 void LogUnseen(const std::string& caption, const std::string& text) {
     Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
@@ -103,10 +107,14 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return -1;
 
+    std::vector<char*> environment; // the first of a name counts
     // In a locale of another encoding the program refuses texts that are not plain English.
     std::string utf8 = "LC_ALL=C.UTF-8";
-    std::vector<char*> environment;
-    if (!Host_UserLocaleIsUtf8()) environment.push_back(utf8.data()); // the first of a name counts
+    if (!Host_UserLocaleIsUtf8()) environment.push_back(utf8.data());
+    // The window in front of which the dialog stays; until here it may be that of a terminal.
+    const unsigned long game = X11_GetGameWindow();
+    std::string owner = "WINDOWID=" + std::to_string(game);
+    if (game) environment.push_back(owner.data());
     for (char** variable = environ; *variable; ++variable)
         environment.push_back(*variable);
     environment.push_back(nullptr);
@@ -125,6 +133,13 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     fcntl(ends[0], F_SETFL, O_NONBLOCK);
     output = ends[0];
     return process;
+}
+
+void LogMissingProgram() {
+    static bool told = false; // games ask again and again
+    if (!std::exchange(told, true))
+        Host_Log(
+            "Prompts, file dialogs and asynchronous dialogs need the program zenity, which does not start\n");
 }
 
 class ProgramDialog : public HostDialog {
@@ -177,6 +192,21 @@ class AnsweredDialog : public HostDialog {
     HostAnswer answer;
 };
 
+// A modal one has the keys even after a click on the game, which stands still.
+std::unique_ptr<HostDialog> Open(const HostQuestion& question, bool modal) {
+    if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
+    if (PlayerAnswers()) {
+        int output = -1;
+        std::vector<std::string> arguments = Arguments(question);
+        if (modal) arguments.push_back("--modal");
+        const pid_t process = Start(std::move(arguments), output);
+        if (process > 0) return std::make_unique<ProgramDialog>(process, output);
+        LogMissingProgram();
+    }
+    LogUnseen(question.caption, question.text);
+    return std::make_unique<AnsweredDialog>(HostAnswer());
+}
+
 } // namespace
 
 bool Host_CanShowDialogs() { return replacement || (Host_HasDisplay() && Host_DialogsAllowed()); }
@@ -185,7 +215,7 @@ void Host_ReplaceDialogs(HostDialogs* dialogs) { replacement = dialogs; }
 
 int Host_ShowMessage(const HostMessage& message) {
     if (replacement) return replacement->ShowMessage(message);
-    if (Host_CanShowDialogs() && !Events_QuitIsUnderWay()) {
+    if (PlayerAnswers()) {
         HostMessage fitting = message;
         fitting.text = FitToBox(message.text);
         if (const auto pressed = Helper_ShowMessage(fitting)) return *pressed;
@@ -194,17 +224,10 @@ int Host_ShowMessage(const HostMessage& message) {
     return -1;
 }
 
-std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) {
-    if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
-    int output = -1;
-    const pid_t process = Host_CanShowDialogs() ? Start(Arguments(question), output) : -1;
-    if (process > 0) return std::make_unique<ProgramDialog>(process, output);
-    LogUnseen(question.caption, question.text);
-    return std::make_unique<AnsweredDialog>(HostAnswer());
-}
+std::unique_ptr<HostDialog> Host_OpenDialog(const HostQuestion& question) { return Open(question, false); }
 
 HostAnswer Host_Ask(const HostQuestion& question) {
-    const std::unique_ptr<HostDialog> dialog = Host_OpenDialog(question);
+    const std::unique_ptr<HostDialog> dialog = Open(question, true);
     HostAnswer answer;
     while (!dialog->Finished(answer) && !Events_QuitIsUnderWay()) {
         Events_Idle();

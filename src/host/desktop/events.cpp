@@ -249,9 +249,11 @@ void Events_Idle() {
 }
 
 bool Events_QuitIsUnderWay() {
-    return quitPosted || std::any_of(waiting.begin(), waiting.end(), [](const HostEvent& event) {
-               return event.kind == HostEventKind::quit;
-           });
+    const auto ends = [](const HostEvent& event) {
+        return event.kind == HostEventKind::quit || event.kind == HostEventKind::close ||
+               (event.kind == HostEventKind::command && event.command == HostCommand::closeWindow);
+    };
+    return quitPosted || Runner_IsLeaving() || std::ranges::any_of(waiting, ends);
 }
 
 void Events_ForgetWindow(HostWindow* window) {

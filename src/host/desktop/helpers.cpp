@@ -13,6 +13,7 @@
 
 #include "host/desktop/child_programs.h"
 #include "host/desktop/event_intake.h"
+#include "host/desktop/x11_display.h"
 
 namespace {
 
@@ -37,10 +38,20 @@ std::string ReadInput() {
     return text;
 }
 
-// The words: who started this, the Escape key's button. The input: caption, text, buttons.
+// The box stays in front of this window of the other process. Null where there is none.
+SDL_Window* TakeOwner(const char* number) {
+    const unsigned long owner = std::strtoul(number, nullptr, 10);
+    if (!owner) return nullptr;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // SIGTERM closes the box
+    return SDL_Init(SDL_INIT_VIDEO) == 0 ? SDL_CreateWindowFrom(reinterpret_cast<void*>(owner)) : nullptr;
+}
+
+// The words: who started this, the Escape key's button, the game's window. The input: caption, text, buttons.
 void ShowMessage(char** words) {
     Starter = std::atoi(words[0]);
     EndWithStarter();
+    SDL_Window* owner = TakeOwner(words[2]);
     Starter = getpid(); // the library shows the box in a further process
     pthread_atfork(nullptr, nullptr, EndWithStarter);
     const std::string input = ReadInput();
@@ -55,7 +66,7 @@ void ShowMessage(char** words) {
     buttons[0].flags |= SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT;
     buttons[escape].flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
     const SDL_MessageBoxData box = {
-        SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, nullptr, texts[0], texts[1], int(count), buttons, nullptr};
+        SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, owner, texts[0], texts[1], int(count), buttons, nullptr};
     int pressed = -1;
     if (SDL_ShowMessageBox(&box, &pressed) != 0) _exit(FAILED);
     _exit(pressed >= 0 ? pressed : CLOSED);
@@ -78,7 +89,7 @@ void KeepClipboard() {
 // Before main, so that every program with dialogs has it, also one that tests them. Objects of the program's
 // own are not made yet.
 [[gnu::constructor]] void ServeAsHelper(int count, char** words) {
-    if (count == 4 && std::strcmp(words[1], SHOW_MESSAGE) == 0) ShowMessage(words + 2);
+    if (count == 5 && std::strcmp(words[1], SHOW_MESSAGE) == 0) ShowMessage(words + 2);
     if (count == 2 && std::strcmp(words[1], KEEP_CLIPBOARD) == 0) KeepClipboard();
 }
 
@@ -115,8 +126,9 @@ std::optional<int> Helper_ShowMessage(const HostMessage& message) {
     for (const std::string& button : message.buttons)
         add(button);
     const OpenDialogMark mark;
-    const pid_t process =
-        StartHelper({SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape)}, texts);
+    const pid_t process = StartHelper(
+        {SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape), std::to_string(X11_GetGameWindow())},
+        texts);
     if (process < 0) return {};
     int status = 0;
     while (waitpid(process, &status, WNOHANG) == 0) {

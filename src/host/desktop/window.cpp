@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <string_view>
 
-#include "host/desktop/bare_display.h"
 #include "host/desktop/event_intake.h"
 #include "host/desktop/window_native.h"
+#include "host/desktop/x11_display.h"
 #include "host/upcalls.h"
 
 namespace {
@@ -104,7 +104,7 @@ void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {
     SDL_SetWindowResizable(window, style.resizable ? SDL_TRUE : SDL_FALSE);
     if (!style.fullScreen) return;
     SDL_SetWindowFullscreen(window, SDL_WINDOW_FULLSCREEN_DESKTOP);
-    BareDisplay_CoverScreen(window);
+    X11_CoverBareScreen(window);
 }
 
 HostWindowStyle Host_GetWindowStyle(HostWindow* window) {
@@ -125,20 +125,37 @@ void Host_SetWindowIcon(HostWindow* window, const uint32_t* pixels, HostSize siz
 }
 
 HostSize Host_GetWindowSize(HostWindow* window) {
+    const Uint32 flags = SDL_GetWindowFlags(window);
+    SDL_Rect screen;
+    // The library lets a window cover its screen only once it is shown.
+    if (flags & SDL_WINDOW_HIDDEN && flags & SDL_WINDOW_FULLSCREEN &&
+        SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen) == 0)
+        return {screen.w, screen.h};
     HostSize size;
     SDL_GetWindowSize(window, &size.width, &size.height);
     return size;
 }
 void Host_SetWindowSize(HostWindow* window, HostSize size) {
+    // One that is maximised would keep the size it has.
+    if (SDL_GetWindowFlags(window) & SDL_WINDOW_MAXIMIZED && size != Host_GetWindowSize(window))
+        SDL_RestoreWindow(window);
     SDL_SetWindowSize(window, std::max(size.width, 1), std::max(size.height, 1));
+}
+HostSize Host_SettleWindowSize(HostWindow* window) {
+    const HostSize size = X11_GetWindowSize(window).value_or(Host_GetWindowSize(window));
+    if (size != Host_GetWindowSize(window)) SDL_SetWindowSize(window, size.width, size.height);
+    return size;
 }
 
 HostPoint Host_GetWindowPosition(HostWindow* window) {
     HostPoint position;
     SDL_GetWindowPosition(window, &position.x, &position.y);
-    return position;
+    // One that covers its screen begins where that does, also before it is shown.
+    if (SDL_GetWindowFlags(window) & SDL_WINDOW_FULLSCREEN) return position;
+    return X11_GetWindowPosition(window).value_or(position);
 }
 void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
+    SDL_PumpEvents(); // a new frame comes with one of them, and the place is that of what lies inside
     SDL_SetWindowPosition(window, position.x, position.y);
 }
 

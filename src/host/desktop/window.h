@@ -65,6 +65,9 @@ void Host_SetWindowIcon(HostWindow* window, const uint32_t* pixels,
 
 HostSize Host_GetWindowSize(HostWindow* window);
 void Host_SetWindowSize(HostWindow* window, HostSize size);
+// A window manager may refuse a size, and nobody would notice. From here on the window, and the mouse in it,
+// go by the size that it has, which is the answer.
+HostSize Host_SettleWindowSize(HostWindow* window);
 HostPoint Host_GetWindowPosition(HostWindow* window);
 void Host_SetWindowPosition(HostWindow* window, HostPoint position);
 

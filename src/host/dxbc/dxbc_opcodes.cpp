@@ -4,6 +4,7 @@
 #include <string>
 
 #include "host/dxbc/dxbc_code.h"
+#include "host/gpu/texel_nudge.h"
 
 namespace {
 
@@ -199,7 +200,7 @@ uvec4 Measure(sampler2D picture, int level, int form) {
     ivec4 size = ivec4(Size(picture, level), 0, textureQueryLevels(picture));
     if (form == 2) return uvec4(size);
     return floatBitsToUint(form == 1 ? vec4(1.0 / vec2(size.xy), size.zw) : vec4(size));
-})",
+})", GPU_TEXEL_NUDGE,
 };
 
 // For the log. The comparing reads are among them because the device has no sampler that compares.

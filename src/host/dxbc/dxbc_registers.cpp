@@ -193,10 +193,9 @@ void DxbcRegisters::DeclarePixelInput(const DxbcInstruction& declaration) {
     const std::string number = to_string(NumberOf(declaration.operands[0])), name = "passed" + number;
     if (IsNew(name))
         globals += "layout(location = " + number + ") " + Interpolation(mode) + "in vec4 " + name + ";\n";
-    // At half a pixel, the centres of a sprite's pixels lie on the edges of its texels. The built-in shaders
-    // move their one coordinate off the edge; here any input may be one, and all are taken a little further
-    // right and down. Coordinates that do not come from the corners, as those into a palette, stay exact.
-    const std::string nudge = " + (dFdx(" + name + ") + dFdy(" + name + ")) / 512.0";
+    // Any input may be a texture coordinate. Those that do not come from the corners, as into a palette, stay
+    // exact.
+    const std::string nudge = " + TexelNudge(" + name + ")";
     Load(declaration.operands[0], "floatBitsToUint(" + name + (mode == CONSTANT ? "" : nudge) + ")");
 }
 

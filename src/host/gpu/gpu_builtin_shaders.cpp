@@ -1,6 +1,7 @@
 // The built-in shaders in GLSL. Names and order of the constants follow the engine's constant buffers;
 // positions are row vectors, so matrices multiply from the right.
 #include "host/gpu/gpu_device.h"
+#include "host/gpu/texel_nudge.h"
 
 namespace {
 
@@ -24,19 +25,12 @@ out vec2 zv_texture;
 #ifdef FOG
 out float zv_fogged;
 #endif
-#ifdef TEXEL_NUDGE
-layout(binding = 0) uniform sampler2D simpleTexture;
-flat out vec2 zv_texel; // its size, divided once for each corner and not for each pixel
-#endif
 in vec3 POSITION0;
 in vec4 COLOR0;
 
 void Place() {
     vec4 position = vec4(POSITION0, 1.0);
     gl_Position = position * zv_worldViewProjection;
-#ifdef TEXEL_NUDGE
-    zv_texel = 1.0 / vec2(textureSize(simpleTexture, 0));
-#endif
 #ifdef FOG
     zv_fogged = zv_fog != 0 ? ((position * zv_worldView).z - zv_fogStart) * zv_fogPerUnit : 0.0;
 #endif
@@ -108,15 +102,11 @@ layout(std140, binding = 14) uniform PixelMaterial {
     float zv_fogRed, zv_fogGreen, zv_fogBlue;
     int zv_alphaTest;
     float zv_alphaReference;
-    float zv_texelNudge;
 };
 in vec4 zv_colour;
 in vec2 zv_texture;
 #ifdef FOG
 in float zv_fogged;
-#endif
-#ifdef TEXEL_NUDGE
-flat in vec2 zv_texel;
 #endif
 layout(location = 0) out vec4 zv_pixel;
 
@@ -138,8 +128,6 @@ const char* const COLOUR_PIXEL = R"(
 void main() { Finish(zv_colour); }
 )";
 
-// At half a pixel, the centres of pixels lie on the edges of texels, and rounding would choose the side. The
-// left and upper edges of a triangle belong to it, so the texel to the right and below is the one to take.
 const char* const TEXTURED_PIXEL = R"(
 layout(binding = 0) uniform sampler2D simpleTexture;
 #ifdef SHAPES
@@ -148,7 +136,7 @@ flat in int zv_shape;
 void main() {
     vec2 place = zv_texture;
 #ifdef TEXEL_NUDGE
-    place += sign(dFdx(zv_texture) + dFdy(zv_texture)) * (zv_texel * zv_texelNudge);
+    place += TexelNudge(vec4(place, 0.0, 0.0)).xy;
 #endif
     vec4 texel = texture(simpleTexture, place);
 #ifdef SHAPES
@@ -168,7 +156,10 @@ std::string Gpu_BuiltinShaderSource(GpuBuiltinShader shader, GpuStage stage, uin
     if (features & SHADER_SHAPES)
         head += "#define SHAPES\n#define NO_TEXTURE " + std::to_string(GPU_NO_TEXTURE) + "\n";
     bool plain = shader == GpuBuiltinShader::colour;
-    if (stage == GpuStage::pixel) return head + PIXEL_CONSTANTS + (plain ? COLOUR_PIXEL : TEXTURED_PIXEL);
+    if (stage == GpuStage::pixel) {
+        if (features & SHADER_TEXEL_NUDGE) head += GPU_TEXEL_NUDGE;
+        return head + PIXEL_CONSTANTS + (plain ? COLOUR_PIXEL : TEXTURED_PIXEL);
+    }
     const char* body = plain ? COLOUR_VERTEX : shader == GpuBuiltinShader::lit ? LIT_VERTEX : TEXTURED_VERTEX;
     return head + VERTEX_CONSTANTS + body;
 }

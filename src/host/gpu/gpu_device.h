@@ -261,7 +261,7 @@ std::unique_ptr<GpuDevice> Gpu_CreateOpenGL();
 // vertex 0: world, world x view, world x view x projection (row vectors, 64 bytes each);
 // vertex 1: lighting on, fog on (integers), fog start, 1 / fog range;
 // vertex 2 (lit only): ambient colour, 8 directional lights, 8 point lights, each vector, range, colour;
-// pixel 0: fog on (integer), fog colour, alpha test on (integer), alpha reference, texel nudge.
+// pixel 0: fog on (integer), fog colour, alpha test on (integer), alpha reference.
 enum class GpuBuiltinShader : uint8_t {
     colour,   // POSITION, COLOR
     textured, // POSITION, COLOR, TEXCOORD

@@ -54,7 +54,7 @@ template<class Stream, size_t Count> void StreamFlags(Stream& stream, std::bitse
         stream.Flag(flags[index]);
 }
 
-template<class Stream> void StreamFrame(Stream& stream) {
+template<class Stream> void StreamFrame(Stream& stream, HostPoint onDesktop) {
     using Buttons = SwitchStates<INPUT_BUTTONS>;
     KeyboardState& keyboard = FrameInput.keyboard;
     stream.Number(keyboard.lastchar);
@@ -72,6 +72,10 @@ template<class Stream> void StreamFrame(Stream& stream) {
     for (auto wheel : {&MouseState::wheelUp, &MouseState::wheelDown})
         for (MouseState& device : FrameInput.devices)
             stream.Flag(device.*wheel);
+    for (HostPoint* place : {&onDesktop, &FrameInput.positions[0]}) {
+        stream.Number(place->x);
+        stream.Number(place->y);
+    }
 }
 
 } // namespace
@@ -92,17 +96,13 @@ void InputFile_ReadFrame() {
     if (!File.IsOpen() || !File.Read(frame, sizeof frame, length) || length < sizeof frame)
         return InputFile_Close();
     FrameReader reader(frame);
-    StreamFrame(reader);
+    StreamFrame(reader, {}); // nobody asks where on the desktop it was
 }
 
 void InputFile_WriteFrame() {
     if (!File.IsOpen() || InputFile_IsPlayedBack()) return;
     FrameWriter writer;
-    StreamFrame(writer);
-    for (HostPoint place : {Host_GetMousePosition(), FrameInput.positions[0]}) { // for whoever reads the file
-        writer.Number(place.x);
-        writer.Number(place.y);
-    }
+    StreamFrame(writer, Host_GetMousePosition());
     if (File.Write(writer.bytes.data(), writer.bytes.size()) && File.Flush()) return;
     DebugConsole.Output("The input cannot be written to %s: the recording ends here\n",
                         InputFiles.record.c_str());

@@ -1,6 +1,5 @@
 // "-record" writes what every frame sees of keyboard and mouse into a file; "-playback" shows a game those
-// frames in place of the player's. The file holds neither the random seed, nor pads, nor the mouse's place as
-// game code reads it.
+// frames in place of the player's. The file holds neither the random seed nor pads.
 #pragma once
 
 #include <string>

@@ -56,11 +56,7 @@ void instance_copy(RValue& result, CInstance* self, CInstance*, int, RValue* arg
     copy->Set(INSTANCE_ON_LAYER | INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE, false);
     Instance_JoinRoom(copy, nullptr);
     if (copy->Has(INSTANCE_DEACTIVATED)) copy->Deactivate(); // so that the room moves it to its list
-    if (Arg_GetBool(args, 0)) {
-        Instance_PerformEvent(copy, copy, EVENT_PRE_CREATE, 0);
-        Instance_PerformEvent(copy, copy, EVENT_CREATE, 0);
-        copy->Set(INSTANCE_CREATE_RAN);
-    }
+    if (Arg_GetBool(args, 0)) Instance_Begin(copy);
     result = RValue::Real(id);
 }
 

@@ -29,6 +29,14 @@ void Instance_JoinRoom(CInstance* instance, RoomLayer* layer) {
     CollisionTree_Insert(instance);
 }
 
+void Instance_Begin(CInstance* instance, WZObjectBase* variables) {
+    instance->Set(INSTANCE_AWAITS_CREATE);
+    Instance_PerformEvent(instance, instance, EVENT_PRE_CREATE, 0);
+    Instance_ApplyCreationStruct(instance, variables);
+    Instance_PerformEvent(instance, instance, EVENT_CREATE, 0);
+    instance->Set(INSTANCE_CREATE_RAN);
+}
+
 namespace {
 
 bool CanCreate(int32_t object) {
@@ -53,10 +61,7 @@ CInstance* Begin(CInstance* instance, const InstanceOrigin& origin) {
         instance->ownerSequence = origin.ownerSequence;
         GC_WriteBarrier(instance, origin.ownerSequence);
     }
-    Instance_PerformEvent(instance, instance, EVENT_PRE_CREATE, 0);
-    Instance_ApplyCreationStruct(instance, origin.variables);
-    Instance_PerformEvent(instance, instance, EVENT_CREATE, 0);
-    instance->Set(INSTANCE_CREATE_RAN);
+    Instance_Begin(instance, origin.variables);
     return instance;
 }
 

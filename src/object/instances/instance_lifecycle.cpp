@@ -23,7 +23,7 @@ void DestroyLater(CInstance* instance, bool executeEvent) {
     if (instance->Has(INSTANCE_DESTROY_PENDING)) return;
     const LifeChange change(*instance);
     instance->Set(INSTANCE_DESTROY_PENDING);
-    instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent);
+    instance->Set(INSTANCE_PENDING_RUNS_EVENT, executeEvent && !Event_IsHeldBack(instance, EVENT_DESTROY));
     instance->destroyFrame = PlayedFrame.number;
     g_ActiveSnapshotStale = true;
     ++PendingDestroyCount;
@@ -49,16 +49,13 @@ bool Instance_CanChangeInto(int32_t object) {
 void CInstance::ChangeObject(int32_t index, bool performEvents) {
     if (!Instance_CanChangeInto(index)) return;
     if (index == object_index || !IsInARoom()) return;
-    if (performEvents && !Has(INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP)) {
+    if (performEvents && !Has(INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP | INSTANCE_AWAITS_CREATE)) {
         Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
         Instance_PerformEvent(this, this, EVENT_CLEAN_UP,
                               0); // of the old object: the new one has its own to come
     }
     ChangeObjectDeferred(index);
-    if (performEvents) {
-        Instance_PerformEvent(this, this, EVENT_PRE_CREATE, 0);
-        Instance_PerformEvent(this, this, EVENT_CREATE, 0);
-    }
+    if (performEvents) Instance_Begin(this);
 }
 
 // --- end ---------------------------------------------------------------------------------------------------
@@ -78,7 +75,7 @@ void Instance_MarkDestroyed(CInstance* instance) {
 void CInstance::CleanUp() {
     if (Has(INSTANCE_CLEANED_UP)) return;
     Set(INSTANCE_CLEANED_UP);
-    Instance_PerformEvent(this, this, EVENT_CLEAN_UP, 0);
+    if (!Has(INSTANCE_AWAITS_CREATE)) Instance_PerformEvent(this, this, EVENT_CLEAN_UP, 0);
 }
 
 void CInstance::Destroy() {
@@ -86,7 +83,8 @@ void CInstance::Destroy() {
     Set(INSTANCE_DESTROY_RAN);
     try {
         // After Clean Up, the Destroy event would work with what has been freed.
-        if (!Has(INSTANCE_CLEANED_UP)) Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
+        if (!Has(INSTANCE_CLEANED_UP | INSTANCE_AWAITS_CREATE))
+            Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
     } catch (...) {
         Set(INSTANCE_DESTROY_RAN, false); // it lives on, and gets its Clean Up when it does end
         throw;

@@ -31,10 +31,10 @@ template<class Stream> void StreamMotion(Stream& stream, InstanceMotionState& mo
 }
 
 // The new instance has these from its object, or they tell of lists and sequences that it is not in.
-constexpr uint32_t NOT_FROM_SAVE = INSTANCE_SOLID | INSTANCE_VISIBLE | INSTANCE_MANAGED |
-                                   INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER | INSTANCE_IN_COLLISION_TREE |
-                                   INSTANCE_OBJECT_CHANGED | INSTANCE_IN_DEACTIVATED_LIST |
-                                   INSTANCE_SEQUENCE_CREATED | INSTANCE_IN_SEQUENCE;
+constexpr uint32_t NOT_FROM_SAVE = INSTANCE_MANAGED | INSTANCE_BBOX_DIRTY | INSTANCE_ON_LAYER |
+                                   INSTANCE_IN_COLLISION_TREE | INSTANCE_OBJECT_CHANGED |
+                                   INSTANCE_IN_DEACTIVATED_LIST | INSTANCE_SEQUENCE_CREATED |
+                                   INSTANCE_IN_SEQUENCE | INSTANCE_FRAMES_LED;
 
 } // namespace
 
@@ -59,7 +59,6 @@ void CInstance_Serialise(CInstance& instance, SaveWriter& writer) {
 SavedInstance CInstance_ReadSaved(SaveReader& reader) {
     SavedInstance saved;
     reader(saved.id, saved.flags, saved.object);
-    if (!Object_Exists(saved.object)) reader.Fail("an instance is of an object that does not exist");
     saved.fields = reader;
     reader.Skip(PLAIN_FIELDS * NUMBER);
     if (reader.ReadBool32()) reader.Skip(MOTION_FIELDS * NUMBER);
@@ -77,7 +76,9 @@ void CInstance_Choose(SavedInstance& saved, CInstance* running) {
 void CInstance_Deserialise(const SavedInstance& saved) {
     CInstance* instance = saved.instance;
     instance->BeginAnew(saved.object);
-    instance->instanceFlags = (saved.flags & ~NOT_FROM_SAVE) | (instance->instanceFlags & NOT_FROM_SAVE);
+    // A sequence shows and hides its actors, and would no longer show them again.
+    const uint32_t own = NOT_FROM_SAVE | (saved.flags & INSTANCE_IN_SEQUENCE ? INSTANCE_VISIBLE : 0);
+    instance->instanceFlags = (saved.flags & ~own) | (instance->instanceFlags & own);
 
     SaveReader reader(saved.fields);
     bool persistent = false;

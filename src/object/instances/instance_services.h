@@ -31,6 +31,8 @@ CInstance* Instance_CreateOnLayer(int32_t object, float x, float y, int32_t laye
                                   const InstanceOrigin& origin = {});
 CInstance* Instance_CreateOnLayerName(int32_t object, float x, float y, const char* layer,
                                       const InstanceOrigin& origin = {});
+// Its first events. The struct, if there is one, gives it variables before it is created.
+void Instance_Begin(CInstance* instance, WZObjectBase* variables = nullptr);
 // How every new instance enters the current room: into its lists, the table of ids, a layer (null: that of
 // its depth) and the collision tree. The collector then leaves it alone until the room lets go of it.
 void Instance_JoinRoom(CInstance* instance, RoomLayer* layer);

@@ -6,12 +6,16 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
 #include "script/reports/running_part.h"
 #include "script/variables.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
+
+int LastTimeSourceId = STEP_TIME_SOURCE;
+const StartValue IdAtStart(LastTimeSourceId);
 
 // --- the tree ----------------------------------------------------------------------------------------------
 

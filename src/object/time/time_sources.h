@@ -18,6 +18,7 @@ enum TimeSourceExpiry {
 }; // the step nearest to the moment, or behind it
 
 constexpr int FRAME_TIME_SOURCE = 0, STEP_TIME_SOURCE = 1;
+extern int LastTimeSourceId;
 
 class CConfigurableTimeSource;
 

@@ -2,7 +2,6 @@
 #include <vector>
 
 #include "core/consoles.h"
-#include "core/start_value.h"
 #include "object/builtin_tables.h"
 #include "object/time/time_sources.h"
 #include "script/errors.h"
@@ -52,19 +51,16 @@ bool ReadSettings(const char* function, int argc, RValue* args, TimeSourceSettin
     return true;
 }
 
-int LastId = STEP_TIME_SOURCE;
-const StartValue IdAtStart(LastId);
-
 void Create(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     result = RValue::Real(-1);
     TimeSourceSettings settings;
     if (!ReadSettings("time_source_create", argc, args, settings)) return;
     CTimeSource* parent = FindSource(Arg_GetInt32(args, 0));
     if (!parent) return;
-    auto source = std::make_unique<CConfigurableTimeSource>(++LastId, *parent);
+    auto source = std::make_unique<CConfigurableTimeSource>(++LastTimeSourceId, *parent);
     source->Configure(settings);
     result = RValue::Real(source->id);
-    parent->children.emplace(LastId, std::move(source));
+    parent->children.emplace(LastTimeSourceId, std::move(source));
 }
 
 void Reconfigure(RValue&, CInstance*, CInstance*, int argc, RValue* args) {

@@ -68,12 +68,17 @@ void DeleteInBox(CPhysicsWorld& world, float x, float y, float halfWidth, float 
 }
 
 void DeleteInPolygon(CPhysicsWorld& world, int32_t listIndex) {
-    const CDS_List* list = DsList_Get(listIndex);
-    if (!list || !list->Get(0)) return;
+    // Looked up each time, as the number of an entry can come from code that changes the list.
+    const auto entry = [=](int place) {
+        const CDS_List* list = DsList_Get(listIndex);
+        return list ? list->Get(place) : nullptr;
+    };
+    if (!entry(0)) return;
     std::vector<b2Vec2> corners;
-    for (int i = 0; i < 2 * b2_maxPolygonVertices && list->Get(i + 1); i += 2) {
-        corners.push_back(
-            world.ToMetres(float(RValue_ToReal(*list->Get(i))), float(RValue_ToReal(*list->Get(i + 1)))));
+    for (int i = 0; i < 2 * b2_maxPolygonVertices && entry(i + 1); i += 2) {
+        const auto x = float(RValue_ToReal(*entry(i)));
+        const RValue* y = entry(i + 1);
+        corners.push_back(world.ToMetres(x, y ? float(RValue_ToReal(*y)) : 0));
         if (!Physics_AcceptLengths({corners.back().x, corners.back().y})) return;
     }
     if (Physics_Require(corners.size() >= 3, "3 <= count && count <= 8"))

@@ -27,6 +27,7 @@ bool PlayFrames(CInstance& instance, const CSprite* sprite) {
 } // namespace
 
 void Instance_AdvanceAnimation(CInstance* instance) {
+    if (instance->Has(INSTANCE_FRAMES_LED)) return instance->Set(INSTANCE_FRAMES_LED, false);
     const CSprite* sprite = LayersEnabled ? Sprite_Get(instance->sprite_index) : nullptr; // has a speed, too
     const bool ended =
         sprite && sprite->sequence ? SpriteSequence_Play(*instance, *sprite) : PlayFrames(*instance, sprite);

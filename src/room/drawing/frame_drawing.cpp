@@ -96,6 +96,11 @@ void FollowTargets(CRoom& room) {
 int64_t PortRight(const RoomView& view) { return int64_t(view.view_xport) + view.view_wport; }
 int64_t PortBottom(const RoomView& view) { return int64_t(view.view_yport) + view.view_hport; }
 
+void SetPortScale(int64_t width, int64_t height) {
+    ViewPortScale.x = width > 0 ? float(ApplicationSurface.width) / float(width) : 1;
+    ViewPortScale.y = height > 0 ? float(ApplicationSurface.height) / float(height) : 1;
+}
+
 // The ports of all views together fill the application surface, whatever its size.
 void RecordPorts(const CRoom& room) {
     int64_t left = 999999, top = 999999, right = -999999, bottom = -999999;
@@ -116,8 +121,7 @@ void RecordPorts(const CRoom& room) {
         right = std::max(right, PortRight(view));
         bottom = std::max(bottom, PortBottom(view));
     }
-    ViewPortScale.x = right > left ? float(ApplicationSurface.width) / float(right - left) : 1;
-    ViewPortScale.y = bottom > top ? float(ApplicationSurface.height) / float(bottom - top) : 1;
+    SetPortScale(right - left, bottom - top);
 }
 
 // --- the room through its views ----------------------------------------------------------------------------
@@ -167,6 +171,7 @@ void DrawViews(const CRoom& room) {
 void DrawWholeRoom(const CRoom& room) {
     CurrentViewNumber = 0;
     VertexBuilder_Flush();
+    SetPortScale(room.room_width, room.room_height);
     GR_SetPlainView(ApplicationSurface.width, ApplicationSurface.height, room.room_width, room.room_height);
     DrawTheRoom(CullRectangle(ViewCull));
 }

@@ -37,9 +37,9 @@ void DrawBackgrounds(const CRoom& room, bool foreground) {
     }
 }
 
-void DrawTile(const CullRectangle& area, const RoomTile& tile) {
+void DrawTile(const RoomTile& tile) {
     const CBackground* background = Background_Get(tile.background);
-    if (background && Tile_Reaches(area, tile, tile.x, tile.y))
+    if (background && Tile_IsInView(tile, tile.x, tile.y))
         background->DrawPart(float(tile.left), float(tile.top), float(tile.width), float(tile.height), tile.x,
                              tile.y, tile.xscale, tile.yscale, tile.blend, tile.alpha);
 }
@@ -48,8 +48,8 @@ void DrawTile(const CullRectangle& area, const RoomTile& tile) {
 // come before particles, and those before tiles.
 class DepthMerge {
   public:
-    DepthMerge(const CRoom& room, const CullRectangle& area)
-        : tiles(room.tiles), area(area), instance(room.active.Last()), particles(ParticleSystem_MaxDepth()),
+    explicit DepthMerge(const CRoom& room)
+        : tiles(room.tiles), instance(room.active.Last()), particles(ParticleSystem_MaxDepth()),
           setsDepth(!tiles.empty() || !instance) {
         SkipHidden();
     }
@@ -63,7 +63,7 @@ class DepthMerge {
             particles = ParticleSystem_NextDepthBelow(particles);
         } else if (tile && (!instance || tile->depth > instance->depth)) {
             SetDepth(tile->depth);
-            DrawTile(area, *tile);
+            DrawTile(*tile);
             ++tileNumber;
         } else if (instance) {
             CInstance* drawn = instance;
@@ -91,7 +91,6 @@ class DepthMerge {
     }
 
     const std::vector<RoomTile>& tiles;
-    const CullRectangle& area;
     size_t tileNumber = 0;
     CInstance* instance;
     float particles;
@@ -100,10 +99,10 @@ class DepthMerge {
 
 } // namespace
 
-void Room_DrawWithoutLayers(const CRoom& room, const CullRectangle& area) {
+void Room_DrawWithoutLayers(const CRoom& room) {
     GR_SetDepth(BACKGROUND_DEPTH);
     DrawBackgrounds(room, false);
-    DepthMerge merge(room, area);
+    DepthMerge merge(room);
     while (merge.DrawNext()) {
     }
     VertexBuilder_Flush();

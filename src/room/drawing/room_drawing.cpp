@@ -83,10 +83,9 @@ void DrawPieces(const char* use, const RoomLayer& layer, const CSprite& sprite, 
 }
 
 // A tile element, or one of a list of older tiles, which call their sprite a background.
-template<class Tile>
-void DrawTile(const CullRectangle& area, const RoomLayer& layer, const Tile& tile, int32_t spriteIndex) {
+template<class Tile> void DrawTile(const RoomLayer& layer, const Tile& tile, int32_t spriteIndex) {
     const float x = layer.x + tile.x, y = layer.y + tile.y;
-    if (!tile.visible || !Tile_Reaches(area, tile, x, y)) return;
+    if (!tile.visible || !Tile_IsInView(tile, x, y)) return;
     const CSprite* sprite = Sprite_Get(spriteIndex);
     if (!sprite) return;
     DrawPieces("the tile", layer, *sprite, [&] {
@@ -113,8 +112,7 @@ void FillTarget(uint32_t colour) {
     GR_SetMatrices(&world, &view, &projection);
 }
 
-void DrawBackground(const CullRectangle& area, const RoomLayer& layer,
-                    const LayerBackgroundElement& background) {
+void DrawBackground(const RoomLayer& layer, const LayerBackgroundElement& background) {
     if (!background.visible) return;
     CSprite* sprite = Sprite_Get(background.sprite_index);
     if (!sprite) return FillTarget(Colour_PackAlpha(background.blend, Colour_AlphaToByte(background.alpha)));
@@ -123,6 +121,9 @@ void DrawBackground(const CullRectangle& area, const RoomLayer& layer,
         scaleX = float(room->room_width) / float(std::max(sprite->width, 1));
         scaleY = float(room->room_height) / float(std::max(sprite->height, 1));
     }
+    // The copies of a vector sprite have to end somewhere.
+    CullRectangle area = GR_FindVisibleArea();
+    if (std::isinf(area.right)) area = ViewCull;
     // Its upper left corner counts here.
     const int32_t originX = std::exchange(sprite->xOrigin, 0), originY = std::exchange(sprite->yOrigin, 0);
     DrawPieces("the background", layer, *sprite, [&] {
@@ -140,22 +141,22 @@ void DrawSprite(const RoomLayer& layer, const LayerSpriteElement& shown) {
                    shown.yscale, shown.angle, shown.blend, shown.alpha);
 }
 
-void DrawElement(const CullRectangle& area, const RoomLayer& layer, LayerElement* element) {
+void DrawElement(const RoomLayer& layer, LayerElement* element) {
     if (const auto* background = Element_As<LayerBackgroundElement>(element)) {
-        DrawBackground(area, layer, *background);
+        DrawBackground(layer, *background);
     } else if (const auto* tiles = Element_As<LayerLegacyTilesElement>(element)) {
         for (const RoomTile& tile : tiles->tiles)
-            DrawTile(area, layer, tile, tile.background);
+            DrawTile(layer, tile, tile.background);
     } else if (const auto* sprite = Element_As<LayerSpriteElement>(element)) {
         DrawSprite(layer, *sprite);
     } else if (const auto* tilemap = Element_As<LayerTilemapElement>(element)) {
-        Tilemap_Draw(area, layer, *tilemap);
+        Tilemap_Draw(layer, *tilemap);
     } else if (const auto* particles = Element_As<LayerParticleElement>(element)) {
         ParticleSystem_DrawElement(particles->systemID);
     } else if (const auto* tile = Element_As<LayerTileElement>(element)) {
-        DrawTile(area, layer, *tile, tile->sprite_index);
+        DrawTile(layer, *tile, tile->sprite_index);
     } else if (const auto* sequence = Element_As<LayerSequenceElement>(element)) {
-        Layer_DrawSequenceElement(area, layer, *sequence);
+        Layer_DrawSequenceElement(*sequence);
     }
 }
 
@@ -167,11 +168,11 @@ void FetchAhead(LayerElement* upcoming) {
     Instance_FetchAhead(*holder->instance);
 }
 
-void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
+void DrawElements(const RoomLayer& layer) {
     for (LinkedRow<LayerElement>::Walk walk(layer.elements); LayerElement* element = walk.Next();) {
         const auto* holder = Element_As<LayerInstanceElement>(element);
         if (!holder) {
-            DrawElement(area, layer, element);
+            DrawElement(layer, element);
             continue;
         }
         CInstance* instance = holder->instance;
@@ -185,7 +186,7 @@ void DrawElements(const CullRectangle& area, const RoomLayer& layer) {
 
 } // namespace
 
-void Layer_DrawRoomLayers(const CullRectangle& area) {
+void Layer_DrawRoomLayers() {
     const CRoom* room = Room_Current();
     if (!room) return;
     using Layers = LinkedRow<RoomLayer>::Walk;
@@ -193,7 +194,7 @@ void Layer_DrawRoomLayers(const CullRectangle& area) {
         if (!layer->visible) continue;
         SetLayerDepth(*layer);
         LayerPass pass(*layer, EVENT_DRAW, DRAW_NORMAL);
-        if ((layer = pass.Begin())) DrawElements(area, *layer);
+        if ((layer = pass.Begin())) DrawElements(*layer);
         pass.End();
     }
     VertexBuilder_Flush();
@@ -327,6 +328,6 @@ void DrawTheRoom(const CullRectangle& area) {
     SetCullRectangle(area);
     ClearView(*room);
     Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_BEGIN);
-    room->layers.IsEmpty() ? Room_DrawWithoutLayers(*room, area) : Layer_DrawRoomLayers(area);
+    room->layers.IsEmpty() ? Room_DrawWithoutLayers(*room) : Layer_DrawRoomLayers();
     Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_END);
 }

@@ -4,7 +4,6 @@
 
 #include "core/consoles.h"
 #include "room/live_room.h"
-#include "value/objects/properties.h"
 
 RoomLayer* Arg_GetLayer(const RValue* args, int index) {
     if (RValue_GetKind(args[index]) == VALUE_STRING)
@@ -17,13 +16,6 @@ RoomLayer* Arg_RequireLayer(const RValue* args, const char* ending) {
     RoomLayer* layer = Arg_GetLayer(args, 0);
     if (!layer) Error_Raise("%s() - %s%s", Function_CurrentName(), NO_SUCH_LAYER, ending);
     return layer;
-}
-
-// One that stands for no number is left unset, which every getter refuses.
-void Arg_ReplaceByNumber(RValue& argument) {
-    RValue number = RValue::Unset();
-    JS_ToNumber(number, argument);
-    argument = number;
 }
 
 void Layer_Complain(const char* complaint) {

@@ -9,6 +9,7 @@
 
 #include "room/argument_count.h"
 #include "room/layers/layers.h"
+#include "script/structs_as_numbers.h"
 #include "value/arguments.h"
 
 // --- arguments: null when the target room has no such thing, or there is no room ---
@@ -23,14 +24,6 @@ template<class Kind> Kind* Arg_GetElementOf(const RValue* args, int index) {
 }
 
 // --- beginnings ---
-
-// Reading a struct as a number runs game code, which may destroy the layer or element that the function has
-// found. So before it looks for one, the structs among the numbers behind the first argument are read.
-void Arg_ReplaceByNumber(RValue& argument);
-inline void Args_SettleNumbers(int argc, RValue* args) {
-    for (int index = 1; index < argc; ++index)
-        if (RValue_GetKind(args[index]) == VALUE_OBJECT) Arg_ReplaceByNumber(args[index]);
-}
 
 // Sets the result and counts the arguments. False when there is nothing more to do.
 inline bool Layer_BeginCall(RValue& result, double initial, int argc, int wanted,

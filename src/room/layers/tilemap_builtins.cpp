@@ -108,7 +108,7 @@ std::optional<CellPlace> Arg_GetPixel(const Tilemap& tilemap, const TileGrid& ti
     const auto width = float(tiles.tileWidth), height = float(tiles.tileHeight);
     if (!(x >= 0 && x < width * float(tilemap.width) && y >= 0 && y < height * float(tilemap.height)))
         return {};
-    return CellPlace{static_cast<int32_t>(x * (1 / width)), static_cast<int32_t>(y * (1 / height))};
+    return CellPlace{static_cast<int32_t>(x / width), static_cast<int32_t>(y / height)};
 }
 uint32_t& NearestCell(Tilemap& tilemap, CellPlace place) {
     return CellAt(tilemap,
@@ -242,7 +242,7 @@ void draw_tilemap(RValue& result, CInstance* self, CInstance*, int argc, RValue*
     const Tilemap* tilemap = Begin(result, argc, 3, args);
     if (!tilemap || !RequireCells(*tilemap)) return;
     const float x = Arg_GetFloat(args, 1), y = Arg_GetFloat(args, 2);
-    Tilemap_DrawAt(ViewCull, *tilemap, x, y, static_cast<float>(Instance_GetDepth(self)));
+    Tilemap_DrawAt(*tilemap, x, y, static_cast<float>(Instance_GetDepth(self)));
 }
 
 void draw_tile(RValue& result, CInstance* self, CInstance*, int argc, RValue* args) {

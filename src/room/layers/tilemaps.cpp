@@ -10,6 +10,7 @@
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_pages.h"
 #include "graphics/textures/textures.h"
+#include "graphics/view/view.h"
 #include "room/layers/layers.h"
 #include "sprite/backgrounds.h"
 #include "value/conversions.h"
@@ -27,7 +28,6 @@ constexpr int TILE_VERTICES = 6;
 struct TileTexture {
     const CBackground& tileset;
     TextureD3D* texture;
-    float shrinkX, shrinkY; // pages may hold their pictures smaller than they are
     // A trimmed picture has lost its margins, and tiles may reach into them: each is then drawn as a part of
     // the picture. The coordinates below are good for untrimmed ones.
     bool trimmed;
@@ -46,11 +46,12 @@ std::optional<TileTexture> FindTexture(int32_t tilesetIndex) {
     const TileGrid& tiles = tileset->GetTiles();
     if (tiles.tileWidth <= 0 || tiles.tileHeight <= 0 || tiles.tileColumns <= 0) return {};
 
-    TileTexture found{*tileset, page->texture, float(entry->sourceWidth) / float(entry->targetWidth),
-                      float(entry->sourceHeight) / float(entry->targetHeight)};
+    TileTexture found{*tileset, page->texture};
     found.trimmed = entry->xOffset != 0 || entry->yOffset != 0 || entry->targetWidth != entry->fullWidth ||
                     entry->targetHeight != entry->fullHeight;
-    const float pixelX = page->texelWidth * found.shrinkX, pixelY = page->texelHeight * found.shrinkY;
+    // Pages may hold their pictures smaller than they are.
+    const float pixelX = page->texelWidth * float(entry->sourceWidth) / float(entry->targetWidth),
+                pixelY = page->texelHeight * float(entry->sourceHeight) / float(entry->targetHeight);
     found.left = float(entry->x) * page->texelWidth + float(tiles.tileBorderX) * pixelX;
     found.top = float(entry->y) * page->texelHeight + float(tiles.tileBorderY) * pixelY;
     found.width = float(tiles.tileWidth) * pixelX;
@@ -102,18 +103,17 @@ void DrawTrimmedTile(const TileTexture& texture, uint32_t cell, uint32_t image, 
     const auto columns = static_cast<uint32_t>(tiles.tileColumns);
     const float stepX = 2 * float(tiles.tileBorderX) + float(tiles.tileWidth),
                 stepY = 2 * float(tiles.tileBorderY) + float(tiles.tileHeight);
-    const float partLeft = (float(image % columns) * stepX + float(tiles.tileBorderX)) * texture.shrinkX,
-                partTop = (float(image / columns) * stepY + float(tiles.tileBorderY)) * texture.shrinkY;
+    const float partLeft = float(image % columns) * stepX + float(tiles.tileBorderX),
+                partTop = float(image / columns) * stepY + float(tiles.tileBorderY);
     const float scaleX = cell & TILE_MIRROR ? -1 : 1, scaleY = cell & TILE_FLIP ? -1 : 1;
     // The part turns around its upper left corner, which must then come to lie elsewhere.
     const float halfWidth = float(tiles.tileWidth) / 2, halfHeight = float(tiles.tileHeight) / 2;
     const bool turned = cell & TILE_ROTATE;
     const float x = place.x + (turned ? halfHeight * (1 + scaleY) : halfWidth * (1 - scaleX)),
                 y = place.y + (turned ? halfWidth * (1 - scaleX) : halfHeight * (1 - scaleY));
-    texture.tileset.DrawGeneral(partLeft, partTop, float(tiles.tileWidth) * texture.shrinkX,
-                                float(tiles.tileHeight) * texture.shrinkY, x, y, scaleX / texture.shrinkX,
-                                scaleY / texture.shrinkY, turned ? -90.0f : 0.0f, colour, colour, colour,
-                                colour, alpha);
+    texture.tileset.DrawGeneral(partLeft, partTop, float(tiles.tileWidth), float(tiles.tileHeight), x, y,
+                                scaleX, scaleY, turned ? -90.0f : 0.0f, colour, colour, colour, colour,
+                                alpha);
 }
 
 // Parts of pictures are drawn at the current depth.
@@ -164,14 +164,14 @@ struct CellRange {
 };
 // The cells along one axis that reach into the visible part.
 CellRange FindVisible(float from, float to, float position, int32_t tileSize, int32_t count) {
-    const float origin = std::trunc(position), size = float(tileSize);
+    const float size = float(tileSize);
     const auto cell = [&](float number) {
         return number > 0 ? static_cast<int32_t>(std::min(number, float(count))) : 0; // 0 for NaN, too
     };
-    return {cell((from - origin) / size), cell((to - origin + size) / size)};
+    return {cell((from - position) / size), cell((to - position + size) / size)};
 }
 
-void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const Place& place) {
+void Draw(const LayerTilemapElement& tilemap, const Place& place) {
     const std::optional<TileTexture> texture = FindTexture(tilemap.tileset);
     if (!texture || tilemap.cells.empty()) return;
     const TileGrid& tiles = texture->Tiles();
@@ -179,6 +179,7 @@ void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const P
     const auto frame = static_cast<uint32_t>(Real_ToInt32(tilemap.frame));
     CellRange rows{0, tilemap.height}, columns{0, tilemap.width};
     if (!texture->trimmed) {
+        const CullRectangle area = GR_FindVisibleArea();
         rows = FindVisible(area.top, area.bottom, place.y, tiles.tileHeight, tilemap.height);
         columns = FindVisible(area.left, area.right, place.x, tiles.tileWidth, tilemap.width);
     }
@@ -201,14 +202,13 @@ void Draw(const CullRectangle& area, const LayerTilemapElement& tilemap, const P
 
 } // namespace
 
-void Tilemap_Draw(const CullRectangle& area, const RoomLayer& layer, const LayerTilemapElement& tilemap) {
-    Draw(area, tilemap, {tilemap.x + layer.x, tilemap.y + layer.y, GR_Depth});
+void Tilemap_Draw(const RoomLayer& layer, const LayerTilemapElement& tilemap) {
+    Draw(tilemap, {tilemap.x + layer.x, tilemap.y + layer.y, GR_Depth});
 }
 
-void Tilemap_DrawAt(const CullRectangle& area, const LayerTilemapElement& tilemap, float x, float y,
-                    float depth) {
+void Tilemap_DrawAt(const LayerTilemapElement& tilemap, float x, float y, float depth) {
     const DepthScope scope(depth);
-    Draw(area, tilemap, {x, y, depth});
+    Draw(tilemap, {x, y, depth});
 }
 
 void Tile_Draw(int32_t tileset, uint32_t tile, int32_t frame, float x, float y, float depth) {

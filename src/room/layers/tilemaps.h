@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "graphics/view/view.h"
-
 class RoomLayer;
 struct LayerTilemapElement;
 
@@ -20,9 +18,8 @@ constexpr uint32_t TILE_DEFAULT_MASK = 0x7FFFFFFF;
 extern uint32_t TileGlobalMask;
 
 // At the current depth, moved along with the layer.
-void Tilemap_Draw(const CullRectangle& area, const RoomLayer& layer, const LayerTilemapElement& tilemap);
+void Tilemap_Draw(const RoomLayer& layer, const LayerTilemapElement& tilemap);
 // Without a layer, for game code.
-void Tilemap_DrawAt(const CullRectangle& area, const LayerTilemapElement& tilemap, float x, float y,
-                    float depth);
+void Tilemap_DrawAt(const LayerTilemapElement& tilemap, float x, float y, float depth);
 // One tile, with the current draw colour.
 void Tile_Draw(int32_t tileset, uint32_t tile, int32_t frame, float x, float y, float depth);

@@ -43,31 +43,52 @@ void Settle(CRoom& room, bool throughCurrentFrame = false) {
     room.RemoveDeadInstances(throughCurrentFrame);
 }
 
+// Everybody hears of it in turn.
+void Announce(CRoom& room, int event) {
+    int32_t& next = room.progress.next;
+    CInstance* instance = next == 0 ? room.active.First() : CInstance_FindById(next);
+    if (next == 0 && Events_AreHeldBack()) instance = nullptr;
+    while (instance) {
+        CInstance* following = RoomInstanceList::Next(instance);
+        next = following ? following->id : RoomProgress::NOBODY;
+        if (instance->IsAlive() && !instance->Has(INSTANCE_AWAITS_CREATE))
+            PerformEvent(instance, instance, instance->object_index, EVENT_OTHER, event);
+        instance = following;
+    }
+    next = 0;
+}
+
 } // namespace
 
 // --- leaving a room ----------------------------------------------------------------------------------------
 
 namespace {
 
-// Requests that were made before stand aside: no event would reach anybody while there is one.
+// In a game that was saved meanwhile, only what was still to come. The request stands aside, and what the
+// events ask for comes too late.
 void RunLastEvents(CRoom& room, bool gameEnds) {
-    const int request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
-    FX_CallRoomEvent("room_end");
-    PerformEventAll(EVENT_OTHER, OTHER_ROOM_END);
-    Settle(room);
+    int32_t& stage = room.progress.stage;
+    room.progress.request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
+    if (stage != ROOM_IS_LEFT) {
+        if (std::exchange(stage, ROOM_END) != ROOM_END) FX_CallRoomEvent("room_end");
+        Announce(room, OTHER_ROOM_END);
+        Settle(room);
+    }
     if (gameEnds) {
-        PerformEventAll(EVENT_OTHER, OTHER_GAME_END);
+        Announce(room, OTHER_GAME_END);
         room.CleanUpPersistentInstances();
         Settle(room);
     }
-    RoomChangeRequest = request;
+    stage = ROOM_IS_LEFT;
+    RoomChangeRequest = room.progress.request;
 }
 
 void PackPersistentInstances(CRoom& room) {
     CarriedInstances.clear();
     for (CInstance* instance : room.active) {
-        Instance_FreePhysicsBody(instance);
-        if (!instance->Has(INSTANCE_PERSISTENT) || !instance->IsAlive()) continue;
+        const bool travels = instance->Has(INSTANCE_PERSISTENT) && instance->IsAlive();
+        if (travels || !room.persistent) Instance_FreePhysicsBody(instance);
+        if (!travels) continue;
         const RoomLayer* layer = Layer_FindByID(&room, instance->layer);
         CarriedInstances.push_back({instance, layer && !layer->managed ? layer->name : ""});
     }
@@ -137,17 +158,16 @@ void WakeRoom(CRoom& room) {
     std::vector<CInstance*> awake;
     for (CInstance* instance : room.active) {
         awake.push_back(instance);
-        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap();
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     Object_ReturnInstances(std::move(awake));
     for (CInstance* instance : room.deactivated) {
-        CInstance_ResetPhysics(*instance, room);
         instance->AddToIdMap(); // a room with the same ids may have been played since
         instance->Set(INSTANCE_IN_COLLISION_TREE, false);
     }
     CollisionTree_Rebuild(true);
+    Physics_WakeRoom(room);
 }
 
 // Callbacks may have changed instances while they rested or travelled, when no list could take note of it.
@@ -165,6 +185,8 @@ void BuildRoom(int32_t index) {
     LiveRoomSlots[index] = std::make_unique<CRoom>();
     Room_SetCurrent(LiveRoomSlots[index].get());
     LiveRoomSlots[index]->CopyFrom(*Room_Get(index), true);
+    for (CInstance* instance : LiveRoomSlots[index]->active)
+        instance->Set(INSTANCE_AWAITS_CREATE);
 }
 
 RoomLayer* FindLayer(CRoom& room, const CarriedInstance& carried) {
@@ -254,17 +276,17 @@ void RunCreationStep(CInstance* instance, int step) {
     case 2:
         return PerformEvent(instance, instance, instance->object_index, EVENT_CREATE, 0);
     default:
-        return RunCode(instance->creationCode, instance);
+        if (!instance->Has(INSTANCE_AWAITS_CREATE)) RunCode(instance->creationCode, instance);
     }
 }
 
 // One after the other, in the order of the room's design.
-void RunCreationEvents(RoomBeginning& beginning) {
-    for (; beginning.position < std::ssize(beginning.created); ++beginning.position, beginning.step = 0) {
-        CInstance* instance = CInstance_FindById(beginning.created[beginning.position]);
-        if (!instance || (beginning.step == 0 && instance->Has(INSTANCE_DEAD))) continue;
-        while (beginning.step < CREATION_STEPS)
-            RunCreationStep(instance, beginning.step++);
+void RunCreationEvents(RoomProgress& progress) {
+    for (; progress.position < std::ssize(progress.created); ++progress.position, progress.step = 0) {
+        CInstance* instance = CInstance_FindById(progress.created[progress.position]);
+        if (!instance || (progress.step == 0 && instance->Has(INSTANCE_DEAD))) continue;
+        while (progress.step < CREATION_STEPS)
+            RunCreationStep(instance, progress.step++);
         instance->Set(INSTANCE_CREATE_RAN);
     }
 }
@@ -279,50 +301,34 @@ void RunRoomCode(const CRoom& room) {
     RunCode(code.get(), self.instance);
 }
 
-// Everybody hears of it in turn.
-void Announce(CRoom& room, int event) {
-    int32_t& next = room.beginning.next;
-    CInstance* instance = next == 0 ? room.active.First() : CInstance_FindById(next);
-    if (next == 0 && RoomChangeRequest != ROOM_CHANGE_NONE) instance = nullptr;
-    while (instance) {
-        CInstance* following = RoomInstanceList::Next(instance);
-        next = following ? following->id : RoomBeginning::NOBODY;
-        if (instance->IsAlive()) PerformEvent(instance, instance, instance->object_index, EVENT_OTHER, event);
-        instance = following;
-    }
-    next = 0;
-}
-
-} // namespace
-
-void FinishBeginning() {
-    CRoom* room = Room_Current();
-    if (!room) return;
+void FinishBeginning(CRoom& room) {
     struct Finisher { // also when an error has ended it
-        ~Finisher() { beginning = {}; }
-        RoomBeginning& beginning;
-    } finisher{room->beginning};
-    int32_t& stage = room->beginning.stage;
+        ~Finisher() { progress = {}; }
+        RoomProgress& progress;
+    } finisher{room.progress};
+    int32_t& stage = room.progress.stage;
     if (stage == ROOM_CREATION) {
-        RunCreationEvents(room->beginning);
-        Settle(*room);
-        stage = room->beginning.startsGame ? ROOM_GAME_START : ROOM_CODE;
+        RunCreationEvents(room.progress);
+        Settle(room);
+        stage = room.progress.startsGame ? ROOM_GAME_START : ROOM_CODE;
     }
     if (stage == ROOM_GAME_START) {
-        Announce(*room, OTHER_GAME_START);
-        Settle(*room);
+        Announce(room, OTHER_GAME_START);
+        Settle(room);
         stage = ROOM_CODE;
     }
     if (stage == ROOM_CODE) {
         stage = ROOM_START;
-        RunRoomCode(*room);
+        RunRoomCode(room);
     }
     if (stage == ROOM_START) {
-        Announce(*room, OTHER_ROOM_START);
+        Announce(room, OTHER_ROOM_START);
         FX_CallRoomEvent("room_start");
-        Settle(*room);
+        Settle(room);
     }
 }
+
+} // namespace
 
 void GotoRoom(int32_t index, bool gameStarts) {
     RoomChangeRequest = ROOM_CHANGE_NONE;
@@ -348,12 +354,12 @@ void GotoRoom(int32_t index, bool gameStarts) {
     UnpackPersistentInstances(room);
     CatchUp(room, !isNew);
     if (!isNew) Settle(room);
-    room.beginning.stage = isNew ? ROOM_CREATION : ROOM_START;
-    room.beginning.startsGame = gameStarts;
-    FinishBeginning();
+    room.progress.stage = isNew ? ROOM_CREATION : ROOM_START;
+    room.progress.startsGame = gameStarts;
+    FinishBeginning(room);
 }
 
-// --- the game ----------------------------------------------------------------------------------------------
+// --- from room to room -------------------------------------------------------------------------------------
 
 void SwitchRoom(int32_t room) {
     Debug_PostEvent(DEBUG_EVENT_GAME, "Room switch from %s to %s", Room_Name(CurrentRoomIndex),
@@ -361,6 +367,17 @@ void SwitchRoom(int32_t room) {
     EndRoom(false);
     GotoRoom(room, false);
 }
+
+void ContinueRoom() {
+    CRoom* room = Room_Current();
+    if (!room) return;
+    if (room->progress.stage > ROOM_RUNS && RoomChangeRequest != ROOM_CHANGE_NONE)
+        SwitchRoom(RoomChangeRequest);
+    else
+        FinishBeginning(*room);
+}
+
+// --- the game ----------------------------------------------------------------------------------------------
 
 void StartGame() {
     FX_RebuildRoomEffects();

@@ -8,6 +8,6 @@ void StartGame();
 void SwitchRoom(int32_t room);
 void EndRoom(bool gameEnds);
 void GotoRoom(int32_t room, bool gameStarts);
-void FinishBeginning();      // of the current room: in a game that was saved meanwhile, some is still to come
+void ContinueRoom(); // in a loaded game: what was still to come when events of its start or end saved it
 void FreeCarriedInstances(); // those that never reached their next room
 void ResetRunState();        // before a game starts

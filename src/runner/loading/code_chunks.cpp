@@ -117,8 +117,10 @@ namespace {
 // Old instructions had a number of their own for each comparison; now they share one, with the kind beside
 // it.
 uint32_t TranslateOldInstruction(uint32_t word) {
-    constexpr uint32_t FIRST_COMPARISON = 17, LAST_COMPARISON = 22, NO_OPERATION = 0, BREAK = 31;
+    constexpr uint32_t FIRST_COMPARISON = 17, LAST_COMPARISON = 22, NO_OPERATION = 0, BREAK = 31,
+                       OLD_DISCARD = 0x9F;
     const uint32_t topByte = word >> 24;
+    if (topByte == OLD_DISCARD) return (word & 0x00ffffff) | uint32_t{VMOP_DISCARD} << 24;
     const uint32_t old = topByte & 0x1f;
     uint32_t opcode = old;
     if (old >= FIRST_COMPARISON && old <= LAST_COMPARISON) {
@@ -169,7 +171,7 @@ namespace {
 
 constexpr uint32_t VARIABLE_ID_BITS = 0x07FFFFFF;
 constexpr int OPERAND_BEHIND_WORD = 4;
-constexpr size_t SMALLEST_VARIABLE_CHUNK = 32;
+constexpr size_t SMALLEST_VARIABLE_CHUNK = 32; // a head and one variable; old games have no head
 
 void ReadVariable(ByteReader& chunk, const ByteReader& file, const char* name, int distanceBits) {
     const int id = IsOldFormat() ? Code_Variable_FindAddGlobal(name) : Code_Variable_FindAddInstance(name);
@@ -184,12 +186,12 @@ void ReadVariable(ByteReader& chunk, const ByteReader& file, const char* name, i
 bool VARI_Load(ByteReader chunk, const ByteReader& file) {
     StartupConsole.Output("VARI_Load()\n");
     Code_Variable_Init();
-    if (chunk.Remaining() < SMALLEST_VARIABLE_CHUNK) return true;
     if (IsOldFormat()) {
         while (chunk.Remaining() >= 12)
             ReadVariable(chunk, file, file.TextAt(chunk.ReadUInt32()), 29);
         return true;
     }
+    if (chunk.Remaining() < SMALLEST_VARIABLE_CHUNK) return true;
     GameCode.globalVariableCount = chunk.ReadInt32();
     if (const int32_t count = chunk.ReadInt32()) GameCode.structSlotCount = count;
     GameCode.maxLocalCount = std::max(chunk.ReadInt32(), 1);

@@ -59,9 +59,8 @@ void InitZVLFunctions(const GameTraits& game) {
         StartupConsole.Output("%s", family.label);
         RegisterFamily(family, rows, game);
     }
-    if (game.layers) { // the other games start to draw in black
-        GR_Draw_SetColourWord(0xFFFFFFFF);
-        MatrixStack_Clear();
-    }
+    DefaultDrawColour = game.layers ? 0xFFFFFFFF : 0xFF000000;
+    GR_Draw_SetColourWord(DefaultDrawColour);
+    if (game.layers) MatrixStack_Clear();
     StartupConsole.Output("Fini\n");
 }

@@ -1,11 +1,16 @@
 #include "runner/saves/saved_game.h"
 
 #include <algorithm>
+#include <stdexcept>
 
+#include "audio/voices.h"
 #include "core/consoles.h"
+#include "graphics/surfaces/surfaces.h"
 #include "graphics/view/view.h"
 #include "input/virtual_keys/virtual_keys.h"
+#include "network/async_events.h"
 #include "object/room_change_request.h"
+#include "object/time/time_sources.h"
 #include "object/variables/game_state.h"
 #include "particle/particle_layers.h"
 #include "room/cameras/cameras.h"
@@ -60,7 +65,9 @@ template<class Stream> void StreamGameState(Stream& stream, GameState& game) {
 }
 
 void WriteHeader(SaveWriter& writer) {
-    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, RoomChangeRequest);
+    const CRoom* room = Room_Current();
+    const bool ends = room && room->progress.stage == ROOM_END;
+    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, ends ? room->progress.request : RoomChangeRequest);
     StreamGameState(writer, Game);
     writer(DrawEventsEnabled);
 }
@@ -141,6 +148,30 @@ void RestoreRooms(SavedRooms& saved) {
     if (Room_Current()) GR_SizeWindowForRoom();
 }
 
+// --- numbers that are given only once ----------------------------------------------------------------------
+
+// What has them ends with its run, but variables still hold them, and must not find others under them later.
+struct GivenNumbers {
+    int32_t surface = 0, voice = 0, timeSource = 0, request = 0;
+};
+
+void WriteGivenNumbers(SaveWriter& writer) {
+    writer.Added(SaveLayout::resumed, NextSurfaceId, LastVoiceId, LastTimeSourceId, NextRequestId.load());
+}
+
+void ReadGivenNumbers(SaveReader& reader, GivenNumbers& saved) {
+    reader.Added(SaveLayout::resumed, saved.surface, saved.voice, saved.timeSource, saved.request);
+    if (std::max({saved.surface, saved.voice, saved.timeSource, saved.request}) > HIGHEST_SAVED_ID)
+        reader.Fail("no numbers are left");
+}
+
+void RestoreGivenNumbers(const GivenNumbers& saved) {
+    NextSurfaceId = std::max(NextSurfaceId, saved.surface);
+    LastVoiceId = std::max(LastVoiceId, saved.voice);
+    LastTimeSourceId = std::max(LastTimeSourceId, saved.timeSource);
+    NextRequestId = std::max(NextRequestId.load(), saved.request);
+}
+
 // --- the whole ---------------------------------------------------------------------------------------------
 
 struct SavedGame {
@@ -150,6 +181,7 @@ struct SavedGame {
     SavedRooms rooms;
     VirtualKeyTable virtualKeys;
     SavedReferences references;
+    GivenNumbers givenNumbers;
 };
 
 void CheckVariableIDs(const SavedGame& saved, const SaveReader& reader) {
@@ -172,6 +204,7 @@ void Read(SaveReader reader, SavedGame& saved) {
     CheckVariableIDs(saved, reader);
     ReadArrangement(reader, saved.rooms);
     saved.references.Read(reader);
+    ReadGivenNumbers(reader, saved.givenNumbers);
 }
 
 void ChooseInstances(std::vector<SavedRoom>& rooms, std::unordered_map<int32_t, CInstance*> running) {
@@ -201,6 +234,7 @@ void Restore(SavedGame& saved) {
     ParticleSystem_LeaveLayers();
     std::unordered_map<int32_t, CInstance*> running = Room_DiscardLive();
     RestoreHeader(saved.header);
+    RestoreGivenNumbers(saved.givenNumbers);
     ChooseInstances(saved.rooms.rooms, std::move(running));
     RestoreVariables(saved.variables, saved.rooms.rooms, saved.references);
     SaveReader cameras(saved.cameras);
@@ -221,17 +255,18 @@ void GameSave_Write(SaveWriter& writer) {
     GameSave_WriteNames(writer);
     WriteArrangement(writer);
     SavedReferences::Write(writer);
+    WriteGivenNumbers(writer);
 }
 
 bool GameSave_Load(std::span<const uint8_t> bytes) {
     SavedGame saved;
     try {
         Read(SaveReader({bytes, "saved game"}), saved);
-    } catch (const DamagedData& damage) {
-        DebugConsole.Output("WARNING: Game load failed, %s\n", damage.what());
+    } catch (const std::runtime_error& fault) { // or it is of a game with other variables
+        DebugConsole.Output("WARNING: Game load failed, %s\n", fault.what());
         return false;
     }
     Restore(saved);
-    FinishBeginning();
+    ContinueRoom();
     return true;
 }

@@ -1,8 +1,8 @@
 // What a saved game holds, in this order: the header with the game's own state, the globals, the cameras, the
-// live rooms, the virtual keys, the names of variables that have no fixed ids, the arrangement of each room,
-// and the references to instances. It holds no structs, methods, data structures, buffers, time sources or
-// state of the random generator. What stands behind the virtual keys is the engine's own, and saves from
-// before it grew are still read (SaveReader::Added).
+// live rooms, the virtual keys, the names of the variables, the arrangement of each room, the references to
+// instances, and which numbers are used up. It holds no structs, methods, data structures, buffers, time
+// sources or state of the random generator. What stands behind the virtual keys is the engine's own, and
+// saves from before it grew are still read (SaveReader::Added).
 #pragma once
 
 #include <cstdint>

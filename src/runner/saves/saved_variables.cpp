@@ -1,7 +1,7 @@
 #include "runner/saves/saved_variables.h"
 
-#include <algorithm>
 #include <set>
+#include <stdexcept>
 
 #include "room/live_room.h"
 #include "script/scripts.h"
@@ -23,6 +23,20 @@ void NoteUndeclared(const WZObjectBase& holder, std::set<int32_t>& ids) {
         if (!Code_Variable_IsDeclared(variable.key)) ids.insert(variable.key);
 }
 
+[[noreturn]] void RefuseOtherVersion() { throw std::runtime_error("Save game format has changed"); }
+
+void ReadDeclaredNames(SaveReader& reader, SavedVariables& saved) {
+    if (!reader.Has(SaveLayout::resumed)) return;
+    for (int32_t slot = 0; slot < Code_Variable_CountDeclared(); ++slot) {
+        const int32_t id = FIRST_NAMED_VARIABLE + slot;
+        std::string name;
+        reader(name);
+        if (name == Code_Variable_GetName(id)) continue;
+        if (!Code_Variable_IsDeclared(Code_Variable_Lookup(name.c_str()))) RefuseOtherVersion();
+        saved.names.emplace(id, std::move(name));
+    }
+}
+
 // Game code cannot list what the engine keeps among the globals.
 bool IsEnginesOwn(const RValue& cell) {
     return cell.kind == VALUE_OBJECT && cell.object && !(cell.flags & PROPERTY_ENUMERABLE) &&
@@ -36,14 +50,27 @@ bool StaysAsItIs(const RValue* cell, int32_t id) {
     return Script_FindByName(Code_Variable_GetName(id)) != -1;
 }
 
+void RestoreMarks(const SavedVariables& saved) {
+    Temp_ArrayInit();
+    for (size_t slot = 0; slot < saved.marks.size(); ++slot) {
+        if (!saved.marks[slot]) continue;
+        const int32_t place = saved.Translate(FIRST_NAMED_VARIABLE + int32_t(slot)) - FIRST_NAMED_VARIABLE;
+        if (place >= 0 && place < GLOBAL_MARK_COUNT) GlobalVariableMarks[place] = 1;
+    }
+}
+
 } // namespace
 
 bool SavedVariables::Knows(int32_t id) const { return Code_Variable_IsDeclared(id) || names.contains(id); }
 
+int32_t SavedVariables::Translate(int32_t id) const {
+    const auto name = names.find(id);
+    return name != names.end() ? Code_Variable_FindAlloc(name->second.c_str()) : id;
+}
+
 void SavedVariables::Translate(std::vector<SavedVariable>& variables) const {
     for (SavedVariable& variable : variables)
-        if (!Code_Variable_IsDeclared(variable.id))
-            variable.id = Code_Variable_FindAlloc(names.at(variable.id).c_str());
+        variable.id = Translate(variable.id);
 }
 
 void GameSave_WriteGlobals(SaveWriter& writer) {
@@ -58,7 +85,7 @@ void GameSave_WriteGlobals(SaveWriter& writer) {
 
 void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
     const int32_t count = reader.ReadInt32();
-    if (count != Code_Variable_CountDeclared()) reader.Fail("it is of a game with other variables");
+    if (count != Code_Variable_CountDeclared()) RefuseOtherVersion();
     for (int32_t slot = 0; slot < count; ++slot)
         saved.globals.push_back({FIRST_NAMED_VARIABLE + slot, reader.Value()});
     saved.marks.resize(reader.ReadCount(NUMBER));
@@ -67,6 +94,8 @@ void GameSave_ReadGlobals(SaveReader& reader, SavedVariables& saved) {
 }
 
 void GameSave_WriteNames(SaveWriter& writer) {
+    for (int32_t slot = 0; slot < Code_Variable_CountDeclared(); ++slot)
+        writer.Added(SaveLayout::resumed, std::string(Code_Variable_GetName(FIRST_NAMED_VARIABLE + slot)));
     std::set<int32_t> ids;
     NoteUndeclared(*GlobalObject, ids);
     for (const std::unique_ptr<CRoom>& room : LiveRoomSlots)
@@ -82,6 +111,7 @@ void GameSave_WriteNames(SaveWriter& writer) {
 }
 
 void GameSave_ReadNames(SaveReader& reader, SavedVariables& saved) {
+    ReadDeclaredNames(reader, saved);
     for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left) {
         const int32_t id = reader.ReadInt32();
         if (saved.Knows(id)) reader.Fail("a variable has two names");
@@ -105,6 +135,5 @@ void GameSave_RestoreGlobals(SavedVariables& saved, const SavedReferences& refer
         if (cell && IsEnginesOwn(*cell)) continue;
         if (!isLost || !StaysAsItIs(cell, global.id)) Variable_Restore(*GlobalObject, global);
     }
-    saved.marks.resize(GLOBAL_MARK_COUNT);
-    std::ranges::copy(saved.marks, GlobalVariableMarks);
+    RestoreMarks(saved);
 }

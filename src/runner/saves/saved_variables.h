@@ -1,6 +1,7 @@
 // The global variables of a saved game, and the names behind the ids of all variables in it. Those that the
-// game's code declares stand by position. All others have other ids in another run, and are listed by name at
-// the end of the save: names made while the game runs, and globals that are named like built-in variables.
+// game's code declares stand by position; their names follow at the end of the save, as an update of the game
+// can change their order. All others have other ids in another run, and are listed by name behind them: names
+// made while the game runs, and globals that are named like built-in variables.
 #pragma once
 
 #include <string>
@@ -13,10 +14,11 @@
 struct SavedVariables {
     std::vector<SavedVariable> globals;
     std::vector<uint8_t> marks;
-    std::unordered_map<int32_t, std::string> names; // of the ids that are not declared
+    std::unordered_map<int32_t, std::string> names; // of the ids that can mean others in this run
 
     bool Knows(int32_t id) const;
-    void Translate(std::vector<SavedVariable>& variables) const; // their ids become those of this run
+    int32_t Translate(int32_t id) const; // into that of this run
+    void Translate(std::vector<SavedVariable>& variables) const;
 };
 
 void GameSave_WriteGlobals(SaveWriter& writer);

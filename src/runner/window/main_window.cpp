@@ -12,6 +12,7 @@
 #include "host/desktop/dialogs.h"
 #include "host/desktop/events.h"
 #include "host/os/process.h"
+#include "host/upcalls.h"
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/input_state.h"
@@ -20,6 +21,8 @@
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
 #include "runner/window/window_icon.h"
+#include "script/upcalls.h"
+#include "system/upcalls.h"
 
 namespace {
 
@@ -27,6 +30,7 @@ constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not wor
 
 bool ResizedByUser = false;
 bool HasQuit = false;
+bool IsLeaving = false;
 int HeldButtons = 0;
 
 // A touchpad or a remote desktop may let go so soon that no frame would see the click. Then the release waits
@@ -69,7 +73,7 @@ HostWindow* OpenWindow(HostSize size) {
 } // namespace
 
 bool Runner_CreateMainWindow(int width, int height) {
-    HasQuit = false;
+    HasQuit = IsLeaving = false;
     const HostSize size = FitToScreen({width, height});
     GameDisplay.window = OpenWindow(size);
     if (!GameDisplay.window) {
@@ -104,7 +108,7 @@ void Runner_ResendWindowIcons() {
 namespace {
 
 void Quit() {
-    HasQuit = true;
+    HasQuit = IsLeaving = true;
     GameRunning = false;
 }
 
@@ -128,6 +132,13 @@ void TakeSize(const HostEvent& event) {
         KeepNewSize(event.size);
     else if (GameDisplay.fullscreenWanted && GameDisplay.fullscreenActive)
         GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED; // the screen has another resolution now
+}
+
+// Sizes from outside are the player's, or how a window manager answers to one that the engine has asked for.
+void EndSizing(HostSize size) {
+    const HostSize& own =
+        GameDisplay.pendingSize != NO_SIZE ? GameDisplay.pendingSize : GameDisplay.windowSize;
+    if (size != own) KeepNewSize({std::max(size.width, 1), std::max(size.height, 1)});
 }
 
 void ChangeActivity(const HostEvent& event) {
@@ -195,7 +206,7 @@ void Runner_TakeEvent(const HostEvent& event) {
     case HostEventKind::size:
         return TakeSize(event);
     case HostEventKind::sizingEnd:
-        return KeepNewSize({std::max(event.size.width, 1), std::max(event.size.height, 1)});
+        return EndSizing(event.size);
     case HostEventKind::activated:
     case HostEventKind::deactivated:
         return ChangeActivity(event);
@@ -227,6 +238,12 @@ void Runner_FinishClicks() {
         TakeButton(release);
 }
 
+void Run_ClearInput() {
+    Runner_ProcessMessages();
+    Runner_FinishClicks();
+    IO_Clear();
+}
+
 void Runner_PostQuit() { Host_PostQuit(); }
 
 void Runner_BringToFront() {
@@ -241,4 +258,6 @@ void Runner_ShowMessage(const char* text) {
 }
 
 bool Runner_HasQuit() { return HasQuit; }
+bool Runner_IsLeaving() { return IsLeaving; }
+void Runner_BeginLastEvents() { IsLeaving = false; }
 bool Runner_TakeUserResize() { return std::exchange(ResizedByUser, false); }

@@ -10,6 +10,7 @@ void Runner_TakeEvent(const HostEvent& event); // for Runner_ProcessMessages
 void Runner_FinishClicks();                    // after each frame
 void Runner_PostQuit();                        // ends the game at the next look at the events
 bool Runner_HasQuit();                         // also while the game still loads
+void Runner_BeginLastEvents();                 // those at the game's end may ask the player again
 void Runner_BringToFront();
 void Runner_ShowMessage(const char* text); // returns when the player has closed it
 

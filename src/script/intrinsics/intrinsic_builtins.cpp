@@ -15,6 +15,7 @@
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/objects/properties.h"
+#include "value/objects/unbound_method.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 #include "value/text/text_form.h"
@@ -89,14 +90,7 @@ void NewZVLObject(RValue& result, CInstance*, CInstance* other, int argc, RValue
     if (!(method->flags & OBJECT_CONSTRUCTOR)) Error_Raise("target function for 'new' must be a constructor");
 
     // The new struct is self, whatever the function is bound to otherwise.
-    struct Unbound {
-        explicit Unbound(CScriptRef& method) : method(method), before(method.boundSelf) {
-            method.boundSelf = RValue::Unset();
-        }
-        ~Unbound() { method.boundSelf = before; }
-        CScriptRef& method;
-        RValue before;
-    } unbound(*method);
+    const UnboundMethod unbound(*method);
     OwnerScope owner(object);
     ScopedValue ignored;
     Call_ScriptFunction(object, Caller_Object(other), ignored, method, std::max(argc - 1, 0), args + 1);

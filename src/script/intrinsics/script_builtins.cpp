@@ -1,10 +1,13 @@
 // Scripts by name and number, for game code.
+#include <cmath>
+
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
 #include "script/intrinsics/builtin_tables.h"
 #include "script/scripts.h"
 #include "value/arguments.h"
+#include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 
@@ -12,7 +15,22 @@ namespace {
 
 bool IsBuiltin(int id) { return id >= 0 && id < static_cast<int>(BuiltinFunctions.size()); }
 
-void Execute(RValue& result, CInstance* self, CInstance* other, int id, int argc, RValue* args) {
+// Of the function that the first argument names. -1 for a struct that stands for no number: as an integer it
+// would be 0, a built-in function.
+int FunctionIdIn(const RValue* args) {
+    if (RValue_GetKind(args[0]) != VALUE_OBJECT) return Arg_GetInt32(args, 0);
+    ScopedValue number;
+    const bool isNumber = JS_ToNumber(number, args[0]) == JS_DONE && !std::isnan(number.real);
+    return isNumber ? Real_ToInt32(number.real) : -1;
+}
+
+void Execute(RValue& result, CInstance* self, CInstance* other, const RValue& function, int argc,
+             RValue* args) {
+    if (CScriptRef* method = RValue_GetMethod(function)) {
+        Call_ScriptFunction(Caller_Object(self), Caller_Object(other), result, method, argc, args);
+        return;
+    }
+    const int id = FunctionIdIn(&function);
     if (IsBuiltin(id)) {
         Function_Run(BuiltinFunctions[id], result, self, other, argc, args);
         return;
@@ -37,7 +55,7 @@ void F_ScriptExecute(RValue& result, CInstance* self, CInstance* other, int argc
         ~Rest() { std::copy(Values(), Values() + Count(), given); }
         RValue* given;
     } rest(std::max(argc - 1, 0), args + 1);
-    Execute(result, self, other, Arg_GetInt32(args, 0), rest.Count(), rest.Values());
+    Execute(result, self, other, args[0], rest.Count(), rest.Values());
 }
 
 void F_ScriptExecuteExt(RValue& result, CInstance* self, CInstance* other, int argc, RValue* args) {
@@ -45,22 +63,22 @@ void F_ScriptExecuteExt(RValue& result, CInstance* self, CInstance* other, int a
         Error_Raise("script_execute_ext : argument 2 is not an array");
         return;
     }
-    const int length = args[1].array->length;
     const int offset = argc > 2 ? Arg_GetInt32(args, 2) : 0;
+    const int wanted = argc > 3 ? Arg_GetInt32(args, 3) : INT32_MAX;
+    const int length = args[1].array->length; // which the two may have changed
     if (offset < 0 || offset > length) {
         Error_Raise("array base offset %d is out of range 0..%d", offset, length);
         return;
     }
-    int count = length - offset;
-    if (argc > 3) count = std::clamp(Arg_GetInt32(args, 3), 0, count);
+    const int count = std::clamp(wanted, 0, length - offset);
     ArgumentCopies copies(count);
     for (int index = 0; index < count; ++index)
         RValue_CopyConstruct(copies[index], args[1].array->items[offset + index]);
-    Execute(result, self, other, Arg_GetInt32(args, 0), count, copies.Values());
+    Execute(result, self, other, args[0], count, copies.Values());
 }
 
 void F_ScriptExists(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = RValue::Real(Script_Exists(Arg_GetInt32(args, 0)));
+    result = RValue::Real(RValue_GetMethod(args[0]) || Script_Exists(FunctionIdIn(args)));
 }
 
 void F_ScriptGetName(RValue& result, CInstance*, CInstance*, int, RValue* args) {
@@ -71,7 +89,7 @@ void F_ScriptGetName(RValue& result, CInstance*, CInstance*, int, RValue* args) 
         if (method->functionName) RValue_SetString(result, method->functionName);
         return;
     }
-    const int id = Arg_GetInt32(args, 0);
+    const int id = FunctionIdIn(args);
     const char* name = "<unknown>";
     if (id < 0)
         name = "<undefined>";

@@ -42,8 +42,7 @@ float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode
     if (count < 2) return 0;
     if (node.setFlags & NODE_IMAGE_INDEX_SET)
         return float(std::clamp(Real_ToInt32(node.imageindex), 0, count - 1));
-    const bool followsSpeed = (node.setFlags & NODE_IMAGE_SPEED_SET) && node.imageFrames >= 0;
-    const float time = (followsSpeed ? node.imageFrames : key.TimeAt(shown.head, key.Length())) *
+    const float time = (node.imageFrames >= 0 ? node.imageFrames : key.TimeAt(shown.head, key.Length())) *
                        FrameRateOf(sprite, shown.sequence);
     if (!sprite.sequence) {
         const int32_t frame = Real_ToInt32(time) % count;
@@ -276,7 +275,7 @@ class SequencePainter {
 
 } // namespace
 
-void Layer_DrawSequenceElement(const CullRectangle&, const RoomLayer&, const LayerSequenceElement& element) {
+void Layer_DrawSequenceElement(const LayerSequenceElement& element) {
     CSequenceInstance* instance = SequenceInstance_OfElement(&element);
     CSequence* sequence = instance ? Sequence_Get(instance->sequence) : nullptr;
     if (!sequence) return;

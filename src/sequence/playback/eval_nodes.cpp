@@ -16,16 +16,6 @@ void TrackEvalNode::QueueReferences() {
 
 // --- parameters --------------------------------------------------------------------------------------------
 
-void TrackEvalNode::CountImageFrames(CSequenceBaseTrack& speed, float head, float length) {
-    previousImageFrames = imageFrames;
-    imageFrames = -1;
-    const bool showsImages = track->type == TRACK_GRAPHIC || track->type == TRACK_INSTANCE;
-    const CKeyFrameStore* store = showsImages ? Track_GetKeyframeStore(*track) : nullptr;
-    const int32_t key = store ? KeyframeStore_FindKeyAt(*store, head, length) : -1;
-    if (CSequenceParameterTrack* rows = Track_GetRowHolder(speed); rows && key >= 0)
-        rows->IntegrateRow(0, store->keyframes[key]->frame, head, length, imageFrames);
-}
-
 void TrackEvalNode::EvaluateParameter(CSequenceBaseTrack& parameter, float head, float length) {
     CSequenceParameterTrack* rows = Track_GetRowHolder(parameter);
     const auto numbers = [&](float& first, float* second = nullptr) {
@@ -63,7 +53,6 @@ void TrackEvalNode::EvaluateParameter(CSequenceBaseTrack& parameter, float head,
         return numbers(falloff);
     case PARAMETER_IMAGE_SPEED:
         setFlags |= NODE_IMAGE_SPEED_SET;
-        CountImageFrames(parameter, head, length);
         return numbers(imagespeed);
     case PARAMETER_IMAGE_INDEX:
         setFlags |= NODE_IMAGE_INDEX_SET;
@@ -86,6 +75,7 @@ void TrackEvalNode::EvaluateParameters(float head, float length) {
         (parent ? ~parent->evaluatedMask | parent->heldMask : ~0u) & ~Parameter_Bit(PARAMETER_ORIGIN);
     uint32_t held = heldMask & mayBeHeld;
     xorigin = yorigin = 0;
+    imageFrames = -1;
     setFlags = 0;
     evaluatedMask = 0;
     for (CSequenceBaseTrack* parameter : track->tracks) {

@@ -44,8 +44,7 @@ class TrackEvalNode final : public CSequenceBaseClass {
     NodeColour colormultiply{1, 1, 1, 1}, coloradd{};
     float gain = 1, pitch = 1, falloff = 0;
     float imageindex = 0, imagespeed = 1;
-    float imageFrames = 0; // what the image speed amounts to since the key began; -1 between keys
-    float previousImageFrames = 0;
+    float imageFrames = -1; // what its own image speed amounts to since the key began; -1 without one
 
     // Each of these means something for one type of track.
     int32_t spriteIndex = -1;
@@ -58,7 +57,6 @@ class TrackEvalNode final : public CSequenceBaseClass {
   private:
     void QueueReferences() override;
     void EvaluateParameter(CSequenceBaseTrack& parameter, float head, float length);
-    void CountImageFrames(CSequenceBaseTrack& speed, float head, float length);
 };
 
 // Moves the origin to (0, 0), scales, turns by degrees, and moves to the position.

@@ -11,6 +11,7 @@
 #include "script/errors.h"
 #include "script/reports/running_part.h"
 #include "sequence/playback/sequence_instances.h"
+#include "value/objects/unbound_method.h"
 #include "value/scoped_value.h"
 
 // --- event members -----------------------------------------------------------------------------------------
@@ -22,11 +23,11 @@ CScriptRef* FindMember(WZObjectBase& holder, const char* name) {
     return member ? RValue_GetMethod(*member) : nullptr;
 }
 
-// Whatever the method was bound to, it is about the sequence instance.
+// Whatever the method is bound to, this call is about the sequence instance.
 void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self) {
     CScriptRef* method = FindMember(holder, name);
     if (!method || ExceptionInFlight.unwinding) return;
-    method->boundSelf = RValue::Real(0);
+    const UnboundMethod unbound(*method);
     ScopedValue result;
     Call_ScriptFunction(&self, &self, result, method, 0, nullptr);
 }
@@ -93,6 +94,7 @@ template<class Source> struct Passed {
 using MessageQueue = std::vector<Passed<int32_t>>; // with the id that receivers are told
 MessageQueue SequenceMessages, SpriteMessages;
 std::vector<Passed<CSequenceInstance*>> Moments;
+std::vector<int32_t> EndedAnimations; // the ids of the instances
 
 template<class Source>
 void QueuePassed(std::vector<Passed<Source>>& queue, const CKeyFrameStore& store, const CSequence& sequence,
@@ -121,14 +123,8 @@ void Broadcast(const MessageQueue& queue, const char* kind) {
 
 } // namespace
 
-void Sequence_QueueEvents(CSequenceInstance& instance, const CSequence& sequence, float stride) {
-    // A key is passed when the head leaves it.
-    if (instance.headPosition == instance.prevHeadPosition && !instance.wrapped) return;
-    const HeadTravel travel{.from = instance.prevHeadPosition,
-                            .to = instance.headPosition,
-                            .direction = stride < 0 ? -instance.headDirection : instance.headDirection,
-                            .wrapped = instance.wrapped,
-                            .stride = std::abs(stride)};
+void Sequence_QueueEvents(CSequenceInstance& instance, const CSequence& sequence, const HeadTravel& travel) {
+    if (travel.from == travel.to && !travel.wrapped) return; // a key is passed when the head leaves it
     QueuePassed(SequenceMessages, *sequence.messageEventKeyframes, sequence, travel, instance.elementID);
     QueuePassed(Moments, *sequence.momentKeyframes, sequence, travel, &instance);
 }
@@ -140,6 +136,8 @@ void Sequence_QueueSpriteMessages(const CSequence& sequence, int id, float from,
                 {from, to.position, to.direction, wrapped}, id);
 }
 
+void Sequence_QueueAnimationEnd(int32_t actor) { EndedAnimations.push_back(actor); }
+
 void Sequence_DispatchMessageEvents() { Broadcast(SequenceMessages, "sequence event"); }
 void Sequence_DispatchSpriteEvents() { Broadcast(SpriteMessages, "sprite event"); }
 
@@ -149,9 +147,16 @@ void Sequence_RunMoments() {
         if (auto* key = keyframe->FirstKey<CMomentEventKey>()) CallMember(*key, "event", *instance);
 }
 
+void Sequence_EndAnimations() {
+    for (const int32_t id : EndedAnimations)
+        if (CInstance* actor = CInstance_FindById(id); actor && actor->IsAlive())
+            Instance_PerformEvent(actor, actor, EVENT_OTHER, OTHER_ANIMATION_END);
+}
+
 void Sequence_ClearQueuedEvents() {
     SequenceMessages.clear();
     Moments.clear();
+    EndedAnimations.clear();
 }
 
 void Sequence_ClearSpriteEvents() { SpriteMessages.clear(); }

@@ -81,7 +81,7 @@ std::vector<TrackPath> FindInstanceKeys(CSequence& sequence) {
 CInstance* LetGo(const InstanceBinding& binding, const CSequenceInstance& owner) {
     CInstance* bound = CInstance_FindById(binding.instanceID);
     if (bound && bound->ownerSequence == &owner) {
-        bound->Set(INSTANCE_IN_SEQUENCE, false);
+        bound->Set(INSTANCE_IN_SEQUENCE | INSTANCE_FRAMES_LED, false);
         bound->ownerSequence = nullptr;
     }
     return bound;
@@ -227,13 +227,17 @@ void Start(CSequenceInstance& instance, int32_t layer) {
     if (sequence && instance.elementID >= 0) SequenceInstance_CreateEmitters(instance, *sequence);
 }
 
-// Also a voice whose key was not reached at all falls silent, and an instance of the game's own that plays
-// such a role is free again: the track may lie in a nested sequence that is over.
+// Also a voice whose key was not reached at all falls silent, its instance is hidden, and one of the game's
+// own that plays such a role is free again: the track may lie in a nested sequence that is over.
 void EndUnwanted(CSequenceInstance& instance, bool all) {
     for (EmitterBinding& binding : instance.emitters.values)
         if (!std::exchange(binding.wanted, false) || all) binding.StopVoice();
-    for (InstanceBinding& binding : instance.instances.values)
-        if ((!std::exchange(binding.wanted, false) && !binding.owned) || all) LetGo(binding, instance);
+    for (InstanceBinding& binding : instance.instances.values) {
+        const bool isWanted = std::exchange(binding.wanted, false);
+        CInstance* unseen = !isWanted && binding.owned ? CInstance_FindById(binding.instanceID) : nullptr;
+        if (unseen) unseen->Set(INSTANCE_VISIBLE, false);
+        if (all || (!isWanted && !binding.owned)) LetGo(binding, instance);
+    }
 }
 
 void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
@@ -246,14 +250,19 @@ void Advance(LayerSequenceElement& element, CSequenceInstance& instance) {
     const bool running = instance.IsRunning();
     const float stride = running ? instance.speedScale * Sequence_GetStride(*sequence) : 0;
     SequenceHead head{instance.headPosition, instance.headDirection};
-    instance.wrapped = Sequence_MoveHead(*sequence, stride, head);
+    const bool wrapped = Sequence_MoveHead(*sequence, stride, head);
     instance.prevHeadPosition = std::exchange(instance.headPosition, head.position);
     instance.headDirection = head.direction;
-    const bool finished = instance.wrapped && sequence->loopmode == PLAY_ONCE;
+    const bool finished = wrapped && sequence->loopmode == PLAY_ONCE;
 
-    SequenceInstance_EvaluateTracks(instance, *sequence, element);
+    const HeadTravel travel{.from = instance.prevHeadPosition,
+                            .to = head.position,
+                            .direction = stride < 0 ? -head.direction : head.direction,
+                            .wrapped = wrapped,
+                            .stride = std::abs(stride)};
+    SequenceInstance_EvaluateTracks(instance, *sequence, element, travel);
     EndUnwanted(instance, finished);
-    if (running) Sequence_QueueEvents(instance, *sequence, stride);
+    if (running) Sequence_QueueEvents(instance, *sequence, travel);
     instance.finished = finished;
     element.changedBits = 0;
 }
@@ -265,4 +274,5 @@ void SequenceInstances_Advance(CRoom* room) {
     Room_ForEachSequence(room, Advance);
     Sequence_DispatchMessageEvents();
     Sequence_RunMoments();
+    Sequence_EndAnimations();
 }

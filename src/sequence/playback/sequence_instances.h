@@ -14,7 +14,8 @@ struct EmitterBinding {
 
     int32_t emitter = -1;
     int32_t voice = -1;
-    int32_t direction = 1; // of the head, when the voice began
+    int32_t direction = 0; // in which the head has last run since the voice began; 0 when it has only rested
+    bool isSilent = false; // it could not play, and the log says why
     bool wanted = false;   // by the evaluation that is under way
 };
 
@@ -42,7 +43,6 @@ class CSequenceInstance final : public CSequenceBaseClass {
     float headDirection = 1, speedScale = 1, volume = 1;
     bool paused = false, finished = false;
     bool started = false;  // its keys have their emitters and instances
-    bool wrapped = false;  // in the last step
     bool scrolled = false; // its layer, when it was last evaluated
     bool ending = false;   // its destroy or clean-up event has begun
     TrackEvalNode* firstNode = nullptr;

@@ -2,59 +2,59 @@
 
 #include <cmath>
 
+#include "audio/audio_groups.h"
 #include "audio/emitters.h"
 #include "audio/voice_controls.h"
 #include "audio/voices.h"
 #include "object/instance.h"
 #include "room/layers/layers.h"
+#include "room/live_room.h"
+#include "sequence/model/parameter_tracks.h"
 #include "sequence/playback/nested_keys.h"
+#include "sequence/playback/playing.h"
+#include "sequence/playback/sequence_events.h"
 #include "sequence/playback/sequence_instances.h"
 #include "sprite/sprites.h"
 #include "value/conversions.h"
 
 namespace {
 
-// One sequence, the played one or a nested one, and where its head is.
-struct Playing {
-    CSequence& sequence;
-    float head, previousHead, direction;
-};
+// --- sprites with a sequence of their own ------------------------------------------------------------------
 
-// --- the messages of sprites -------------------------------------------------------------------------------
-
-// The two times count from the sprite's beginning, through all of its rounds.
-void QueueSpriteMessagesBetween(const CSequence& sequence, int id, float from, float to) {
-    const float direction = to < from ? -1 : 1;
-    SequenceHead head{to};
-    Sequence_WrapHeadPosition(sequence, head);
-    head.direction *= direction;
-    const bool wrapped = std::floor(from / sequence.length) != std::floor(to / sequence.length);
-    if (from != to)
-        Sequence_QueueSpriteMessages(sequence, id, Sequence_WrapTime(sequence, from), head, wrapped);
+// What the track's image speed amounts to from the beginning of the key to a head, which is held within it.
+template<class Key> float CountImageFrames(const TrackEvalNode& node, const KeyAt<Key>& shown, float head) {
+    const float begin = shown.keyframe->frame;
+    float frames = -1;
+    for (CSequenceBaseTrack* parameter : node.track->tracks) {
+        if (parameter->subType != PARAMETER_IMAGE_SPEED || parameter->type != TRACK_REAL) continue;
+        CSequenceParameterTrack* rows = parameter->IsEnabled() ? Track_GetRowHolder(*parameter) : nullptr;
+        if (rows) rows->IntegrateRow(0, begin, begin + shown.TimeAt(head, shown.Span()), shown.end, frames);
+    }
+    return frames;
 }
 
-void GraphicTrack_QueueSpriteMessages(const Playing& playing, const TrackEvalNode& node,
-                                      const KeyAt<CGraphicTrackKey>& shown, const CSprite& sprite, int id) {
-    const CSequence& own = *sprite.sequence;
-    if (!Sequence_HasMessages(own) || !own.GetFramesTrack() || sprite.frameCount < 2 ||
-        (node.setFlags & NODE_IMAGE_INDEX_SET) || playing.head == playing.previousHead)
-        return;
-    const float scale = Sequence_GetNestedRate(own, playing.sequence), length = shown.Length();
-    const auto queue = [&](float from, float to) {
-        QueueSpriteMessagesBetween(own, id, from * scale, to * scale);
-    };
-    const bool cameRound = playing.sequence.loopmode == PLAY_LOOP &&
-                           (playing.head - playing.previousHead) * playing.direction < 0;
-    if ((node.setFlags & NODE_IMAGE_SPEED_SET) && node.imageFrames >= 0) {
-        queue(cameRound ? 0 : std::max(node.previousImageFrames, 0.0f), node.imageFrames);
-        return;
+// Through all rounds of the sprite's sequence.
+template<class Key>
+float SpriteTimeAt(float head, const CSequence& own, const Playing& playing, const TrackEvalNode& node,
+                   const KeyAt<Key>& shown) {
+    const float frames =
+        node.imageFrames >= 0 ? CountImageFrames(node, shown, head) : shown.TimeAt(head, shown.Length());
+    return frames * Sequence_GetNestedRate(own, playing.sequence);
+}
+
+// Sends the messages on the way. Answers whether that led over an end of the sprite's sequence.
+template<class Key>
+bool PlaySprite(const CSequence& own, int id, const Playing& playing, const TrackEvalNode& node,
+                const KeyAt<Key>& shown) {
+    bool ended = false;
+    for (const HeadLeg& leg : playing.Legs()) {
+        const HeadTravel travel =
+            Sequence_TravelBetween(own, SpriteTimeAt(leg.from, own, playing, node, shown),
+                                   SpriteTimeAt(leg.to, own, playing, node, shown));
+        Sequence_QueueSpriteMessages(own, id, travel.from, {travel.to, travel.direction}, travel.wrapped);
+        ended = ended || travel.wrapped;
     }
-    float from = shown.TimeAt(playing.previousHead, length);
-    if (cameRound) { // the key was played to its end, and has begun anew
-        queue(from, playing.direction > 0 ? length : 0);
-        from = playing.direction > 0 ? 0 : length;
-    }
-    queue(from, shown.TimeAt(playing.head, length));
+    return ended;
 }
 
 // --- steering an instance ----------------------------------------------------------------------------------
@@ -105,17 +105,36 @@ void Tint(CInstance& bound, const TrackEvalNode& node, const LayerSequenceElemen
     bound.UpdateSimpleDrawFlag();
 }
 
-void Animate(CInstance& bound, const TrackEvalNode& node, const CSequence& outer) {
-    if (node.Carries(PARAMETER_IMAGE_SPEED)) {
-        bound.image_speed = node.imagespeed;
-        const CSprite* sprite = Sprite_Get(bound.sprite_index);
-        if (sprite && sprite->sequence && node.imageFrames >= 0) {
-            const CSequence& own = *sprite->sequence;
-            const float time = node.imageFrames * Sequence_GetNestedRate(own, outer);
-            Sequence_GetSpriteFrame(own, Sequence_WrapTime(own, time), bound.image_index);
-        }
-    }
-    if (node.Carries(PARAMETER_IMAGE_INDEX)) bound.image_index = node.imageindex;
+// The sprite's own sequence goes along with the scene, whatever pace that has.
+void LeadSprite(CInstance& bound, const CSequence& own, const TrackEvalNode& node, const Playing& playing,
+                const KeyAt<CInstanceTrackKey>& active) {
+    const LayerInstanceElement* element = Layer_FindInstanceElement(Room_Current(), bound.id);
+    if (PlaySprite(own, element ? element->id : -1, playing, node, active))
+        Sequence_QueueAnimationEnd(bound.id);
+    SequenceHead head{SpriteTimeAt(playing.Head(), own, playing, node, active)};
+    Sequence_WrapHeadPosition(own, head);
+    bound.sequencePosition = head.position;
+    bound.sequenceDirection = head.direction;
+    Sequence_GetRunningSpriteFrame(own, head.position, bound.image_index);
+    if (bound.image_index < 0) Sequence_GetSpriteFrame(own, head.position, bound.image_index); // the very end
+}
+
+void Animate(CInstance& bound, const TrackEvalNode& node, const Playing& playing,
+             const KeyAt<CInstanceTrackKey>& active) {
+    if (node.Carries(PARAMETER_IMAGE_SPEED)) bound.image_speed = node.imagespeed;
+    const bool isChosen = node.Carries(PARAMETER_IMAGE_INDEX);
+    if (isChosen) bound.image_index = node.imageindex;
+    const CSprite* sprite = isChosen || node.imageFrames >= 0 ? Sprite_Get(bound.sprite_index) : nullptr;
+    if (!sprite || !sprite->sequence || !sprite->sequence->GetFramesTrack()) return;
+    bound.Set(INSTANCE_FRAMES_LED); // or it would play the same frames again
+    if (!isChosen) LeadSprite(bound, *sprite->sequence, node, playing, active);
+}
+
+// --- sounds ------------------------------------------------------------------------------------------------
+
+bool CanPlay(int32_t emitter, int32_t soundId) {
+    const CSound* sound = Audio_GetSound(soundId);
+    return sound && AudioGroups_IsLoaded(sound->group) && Audio_EmitterExists(emitter);
 }
 
 // --- the walk ----------------------------------------------------------------------------------------------
@@ -165,7 +184,7 @@ class Evaluation {
         for (CSequenceBaseTrack* track : tracks) {
             if (!track->TakesNode()) continue;
             TrackEvalNode& node = row.Take(*track);
-            EvaluateTrack(playing, node, world, force || playing.head != node.evaluatedAt);
+            EvaluateTrack(playing, node, world, force || playing.Head() != node.evaluatedAt);
         }
     }
 
@@ -173,10 +192,10 @@ class Evaluation {
     void EvaluateTrack(const Playing& playing, TrackEvalNode& node, const Matrix& outerWorld, bool changed) {
         CSequenceBaseTrack& track = *node.track;
         const PathStep step = SequenceEvalStack_Push({&track});
-        if (changed) node.EvaluateParameters(playing.head, playing.sequence.length);
+        if (changed) node.EvaluateParameters(playing.Head(), playing.sequence.length);
         if (track.type == TRACK_GRAPHIC) GraphicTrack_Evaluate(playing, node, changed);
         std::optional<NestedKey> key;
-        if (track.type == TRACK_SEQUENCE) key.emplace(track, playing.head, playing.sequence.length);
+        if (track.type == TRACK_SEQUENCE) key.emplace(track, playing.Head(), playing.sequence.length);
         if (changed) {
             if (key && key->nested) node.AddOrigin(key->nested->xorigin, key->nested->yorigin);
             node.BuildMatrix();
@@ -196,13 +215,18 @@ class Evaluation {
     }
 
     void GraphicTrack_Evaluate(const Playing& playing, TrackEvalNode& node, bool changed) const {
-        const KeyAt<CGraphicTrackKey> shown(Track_GetKeyframeStore(*node.track), playing.head,
+        const KeyAt<CGraphicTrackKey> shown(Track_GetKeyframeStore(*node.track), playing.Head(),
                                             playing.sequence.length);
         const CSprite* sprite = shown ? Sprite_Get(shown->spriteIndex) : nullptr;
         node.spriteIndex = sprite ? shown->spriteIndex : -1;
         if (!sprite) return;
         if (changed) node.AddOrigin(float(sprite->xOrigin), float(sprite->yOrigin));
-        if (sprite->sequence) GraphicTrack_QueueSpriteMessages(playing, node, shown, *sprite, instance.index);
+        if (node.setFlags & NODE_IMAGE_SPEED_SET)
+            node.imageFrames = CountImageFrames(node, shown, playing.Head());
+        const CSequence* own = sprite->sequence;
+        if (own && Sequence_HasMessages(*own) && own->GetFramesTrack() && sprite->frameCount > 1 &&
+            !(node.setFlags & NODE_IMAGE_INDEX_SET))
+            PlaySprite(*own, instance.index, playing, node, shown);
     }
 
     void SequenceTrack_Evaluate(const Playing& playing, TrackEvalNode& node, const NestedKey& key,
@@ -212,47 +236,46 @@ class Evaluation {
         if (!key.nested) return;
         const PathStep step = SequenceEvalStack_Push({key.keyframe, key.key, key.nested});
         const auto timeAt = [&](float head) { return key.NestedTimeAt(head, playing.sequence, node); };
-        const float direction = playing.previousHead > playing.head ? -1 : 1;
-        SequenceHead head{timeAt(playing.head), direction};
-        Sequence_WrapHeadPosition(*key.nested, head);
-        // Wrapped like the head, or it would seem to run backwards in every round but the first.
-        const float previous = Sequence_WrapTime(*key.nested, timeAt(playing.previousHead));
-        EvaluateTracks({*key.nested, head.position, previous, head.direction}, key.nested->tracks, below,
-                       world, changed);
+        Playing nested(*key.nested);
+        for (const HeadLeg& leg : playing.Legs())
+            nested.Run(Sequence_TravelBetween(*key.nested, timeAt(leg.from), timeAt(leg.to)));
+        EvaluateTracks(nested, key.nested->tracks, below, world, changed);
     }
 
-    void StartVoice(EmitterBinding& binding, const Playing& playing, const Keyframe& keyframe,
+    void StartVoice(EmitterBinding& binding, const Playing& playing, const KeyAt<CAudioTrackKey>& at,
                     const CAudioTrackKey& key) const {
         binding.StopVoice();
-        binding.direction = Real_ToInt32(playing.direction);
+        // A sound that cannot play says so in the log: once is enough.
+        if (binding.isSilent && !CanPlay(binding.emitter, key.soundIndex)) return;
         const int32_t voice = Audio_PlaySound(binding.emitter, key.soundIndex, key.playbackMode == 0, 1);
-        if (!Audio_IsVoiceId(voice)) return;
+        binding.isSilent = !Audio_IsVoiceId(voice);
+        if (binding.isSilent) return;
         binding.voice = voice;
-        const float time = playing.head - keyframe.frame;
-        const float offset = binding.direction > 0 ? time : std::max(0.0f, keyframe.length - 1 - time);
-        const float speed = Sequence_GetFramesPerSecond(playing.sequence) * instance.speedScale;
+        const float time = playing.Head() - at.keyframe->frame;
+        const float offset = binding.direction < 0 ? std::max(0.0f, at.Span() - 1 - time) : time;
+        const float scale = instance.speedScale == 0 ? 1 : instance.speedScale;
+        const float speed = std::abs(Sequence_GetFramesPerSecond(playing.sequence) * scale);
         Audio_SetTrackPosition(voice, speed > 0 ? offset / speed : offset);
     }
 
     void AudioTrack_Evaluate(const Playing& playing, TrackEvalNode& node, const Matrix& world) {
         node.emitterIndex = node.soundIndex = -1;
         if (!instance.IsRunning() || !node.track->IsVisible()) return;
-        Keyframe* keyframe =
-            KeyAt<CAudioTrackKey>(Track_GetKeyframeStore(*node.track), playing.head, playing.sequence.length)
-                .keyframe;
-        if (!keyframe) return;
-        keyframe->ForEachKey<CAudioTrackKey>([&](CAudioTrackKey& key) {
-            const PathStep step = SequenceEvalStack_Push({keyframe, &key});
+        const KeyAt<CAudioTrackKey> at(Track_GetKeyframeStore(*node.track), playing.Head(),
+                                       playing.sequence.length);
+        if (!at.keyframe) return;
+        const int way = playing.Way();
+        at.keyframe->ForEachKey<CAudioTrackKey>([&](CAudioTrackKey& key) {
+            const PathStep step = SequenceEvalStack_Push({at.keyframe, &key});
             EmitterBinding* binding = instance.emitters.Find(SequenceEvalStack);
             if (!binding) return;
-            const auto direction = float(binding->direction);
-            const bool goesOn = binding->voice >= 0 && direction * playing.direction > 0 &&
-                                (playing.head - playing.previousHead) * direction > 0;
             // First, so that a new voice is not heard as the last one was.
             Audio_EmitterGain(binding->emitter, instance.volume * node.gain * playing.sequence.volume);
             Audio_EmitterPitch(binding->emitter, node.pitch);
             Audio_EmitterPosition(binding->emitter, world[12], world[13], 0);
-            if (!goesOn) StartVoice(*binding, playing, *keyframe, key);
+            const bool goesOn = binding->voice >= 0 && way * binding->direction >= 0 && !playing.BeganAnew();
+            if (way != 0 || !goesOn) binding->direction = way;
+            if (!goesOn) StartVoice(*binding, playing, at, key);
             binding->wanted = true;
             node.emitterIndex = binding->emitter;
             node.soundIndex = binding->voice;
@@ -274,7 +297,7 @@ class Evaluation {
 
     void InstanceTrack_Evaluate(const Playing& playing, TrackEvalNode& node, const Matrix& world) {
         node.instanceID = NO_INSTANCE;
-        const KeyAt<CInstanceTrackKey> active(Track_GetKeyframeStore(*node.track), playing.head,
+        const KeyAt<CInstanceTrackKey> active(Track_GetKeyframeStore(*node.track), playing.Head(),
                                               playing.sequence.length);
         if (!active.store) return;
         // All are hidden first: game code may have given one instance to several keys.
@@ -284,6 +307,8 @@ class Evaluation {
                     if (CInstance* bound = TakeControl(*keyframe, key)) bound->Set(INSTANCE_VISIBLE, false);
                 });
         if (!active.keyframe) return;
+        if (node.setFlags & NODE_IMAGE_SPEED_SET)
+            node.imageFrames = CountImageFrames(node, active, playing.Head());
         active.keyframe->ForEachKey<CInstanceTrackKey>([&](CInstanceTrackKey& key) {
             CInstance* bound = TakeControl(*active.keyframe, key);
             if (!bound) return;
@@ -291,7 +316,7 @@ class Evaluation {
             bound->Set(INSTANCE_VISIBLE);
             Place(*bound, node, element, instance, world);
             Tint(*bound, node, element);
-            Animate(*bound, node, playing.sequence);
+            Animate(*bound, node, playing, active);
         });
     }
 
@@ -302,9 +327,10 @@ class Evaluation {
 } // namespace
 
 void SequenceInstance_EvaluateTracks(CSequenceInstance& instance, CSequence& sequence,
-                                     const LayerSequenceElement& element) {
+                                     const LayerSequenceElement& element, const HeadTravel& travel) {
     const PathStep step = SequenceEvalStack_Push({&sequence});
-    const Playing playing{sequence, instance.headPosition, instance.prevHeadPosition, instance.headDirection};
+    Playing playing(sequence);
+    playing.Run(travel);
     NodeRow row(instance);
     Evaluation(instance, element)
         .EvaluateTracks(playing, sequence.tracks, row, SequenceElement_BuildMatrix(element, sequence), false);

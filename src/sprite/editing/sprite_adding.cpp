@@ -63,6 +63,8 @@ int32_t Sprite_Duplicate(int32_t index) {
     if (!source) return -1;
     auto copy = std::make_unique<CSprite>();
     copy->Assign(*source);
+    copy->playbackSpeed = source->playbackSpeed;
+    copy->playbackSpeedType = source->playbackSpeedType;
     copy->MakeEditable();
     return Sprite_Append(std::move(copy));
 }

@@ -14,6 +14,9 @@ int32_t Sprite_New();
 int32_t Sprite_Add(const char* fileOrUrl, const SpriteOptions& options);
 int32_t Sprite_Duplicate(int32_t index);
 
+// Whether a frame can be so large. Says so when it cannot.
+bool Sprite_CanHaveFrame(int32_t width, int32_t height);
+
 // These also fill a place that is empty. What cannot be loaded leaves the sprite as it is.
 bool Sprite_Replace(int32_t index, const char* fileOrUrl, const SpriteOptions& options); // false for a URL
 bool Sprite_Assign(int32_t destination, int32_t source);

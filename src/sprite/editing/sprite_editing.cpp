@@ -41,18 +41,18 @@ class DecodedBitmap final : public IBitmap {
     const ImagePixels& image;
 };
 
-// Page entries count in 16 bits.
-bool CanBeFrame(int width, int height) {
-    if (width >= 1 && height >= 1 && width <= INT16_MAX && height <= INT16_MAX) return true;
-    OutputConsole.Output("A sprite cannot have frames of %d x %d pixels\n", width, height);
-    return false;
-}
-
 bool HasExtension(const char* name, const char* extension) {
     return UTF8_CompareNoCase(Path_GetExtension(name).c_str(), extension) == 0;
 }
 
 } // namespace
+
+// Page entries count in 16 bits.
+bool Sprite_CanHaveFrame(int32_t width, int32_t height) {
+    if (width >= 1 && height >= 1 && width <= INT16_MAX && height <= INT16_MAX) return true;
+    OutputConsole.Output("A sprite cannot have frames of %d x %d pixels\n", width, height);
+    return false;
+}
 
 void CSprite::RebuildFromBitmaps() {
     frameCount = static_cast<int32_t>(bitmaps.size());
@@ -73,7 +73,7 @@ bool CSprite::LoadStrip(IBitmap* image, const SpriteOptions& options) {
         return false;
     }
     const int32_t count = std::max(1, options.frames), frameWidth = strip.GetWidth() / count;
-    if (!CanBeFrame(frameWidth, strip.GetHeight())) return false;
+    if (!Sprite_CanHaveFrame(frameWidth, strip.GetHeight())) return false;
 
     Empty();
     width = frameWidth;
@@ -140,7 +140,7 @@ void CSprite::AppendFrames(std::vector<CBitmap32> frames) {
         width = frames[0].GetWidth();
         height = frames[0].GetHeight();
     }
-    if (!CanBeFrame(width, height)) return;
+    if (!Sprite_CanHaveFrame(width, height)) return;
     for (CBitmap32& frame : frames) {
         frame.Resize(width, height);
         bitmaps.push_back(std::move(frame));
@@ -185,6 +185,10 @@ void CSprite::Assign(const CSprite& source) {
     smooth = source.smooth;
     preload = source.preload;
     precise = source.precise;
+    rotatedMask = source.rotatedMask;
+    masks = source.masks;
+    packedMasks = source.packedMasks;
+    packedMaskCount = source.packedMaskCount;
     xOrigin = source.xOrigin;
     yOrigin = source.yOrigin;
     frameCount = source.frameCount;
@@ -193,17 +197,12 @@ void CSprite::Assign(const CSprite& source) {
     bitmaps = source.bitmaps;
     CreateTextures();
     CreateFrameEntries();
-    CreateMasks();
     if (source.nineSlice) SetNineSlice(source.nineSlice->Clone());
 }
 
 void CSprite::MakeEditable() {
     if (IsEditable()) return;
     if (!ReadBackFrames()) return bitmaps.clear();
-    // A frame that is stored smaller than it is shown gets the pixels that it covers, as masks and saved
-    // files count in those.
-    for (size_t frame = 0; frame < bitmaps.size(); ++frame)
-        bitmaps[frame].Resize(frameEntries[frame]->fullWidth, frameEntries[frame]->fullHeight);
     frameEntries.clear();
     CreateTextures();
     CreateFrameEntries();

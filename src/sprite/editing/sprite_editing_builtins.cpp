@@ -5,6 +5,7 @@
 #include "graphics/images/image_sizes.h"
 #include "graphics/surfaces/surfaces.h"
 #include "script/errors.h"
+#include "script/structs_as_numbers.h"
 #include "sprite/builtin_tables.h"
 #include "sprite/editing/sprite_adding.h"
 #include "sprite/sprite_arguments.h"
@@ -45,9 +46,10 @@ void sprite_replace(RValue& result, CInstance*, CInstance*, int argc, RValue* ar
 
 // The surface, then x, y, width and height.
 std::unique_ptr<IBitmap> Grab(const RValue* args, int first) {
+    const int32_t width = Arg_GetInt32(args, first + 3), height = Arg_GetInt32(args, first + 4);
+    if (!Sprite_CanHaveFrame(width, height)) return nullptr;
     return GR_Surface_GrabPixels(Arg_GetInt32(args, first), Arg_GetInt32(args, first + 1),
-                                 Arg_GetInt32(args, first + 2), Arg_GetInt32(args, first + 3),
-                                 Arg_GetInt32(args, first + 4));
+                                 Arg_GetInt32(args, first + 2), width, height);
 }
 
 void sprite_create_from_surface(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
@@ -167,11 +169,11 @@ constexpr BuiltinRow TABLE[] = {
     {"sprite_add", sprite_add, 6},
     {"sprite_replace", sprite_replace, 7},
     {"sprite_create_from_surface", sprite_create_from_surface, 9},
-    {"sprite_add_from_surface", sprite_add_from_surface, 8},
+    {"sprite_add_from_surface", StructsAsNumbers<sprite_add_from_surface>, 8},
     {"sprite_duplicate", sprite_duplicate, 1},
-    {"sprite_assign", sprite_assign, 2},
-    {"sprite_merge", sprite_merge, 2},
-    {"sprite_set_alpha_from_sprite", sprite_set_alpha_from_sprite, 2},
+    {"sprite_assign", StructsAsNumbers<sprite_assign>, 2},
+    {"sprite_merge", StructsAsNumbers<sprite_merge>, 2},
+    {"sprite_set_alpha_from_sprite", StructsAsNumbers<sprite_set_alpha_from_sprite>, 2},
     {"sprite_delete", sprite_delete, 1},
     {"sprite_save", sprite_save, 3},
     {"sprite_save_strip", sprite_save_strip, 2},

@@ -81,10 +81,10 @@ void GetModes(CInstance* self, CInstance*, RValue& result, int, RValue** args) {
 
 void SetAllModes(CNineSliceData& settings, const RefDynamicArrayOfRValue* modes) {
     if (!modes) return Error_Raise("Invalid array passed to tilemode property");
-    if (modes->length < MODE_COUNT)
-        return Error_Raise("Array passed to tilemode property is too small - should have %d elements",
-                           MODE_COUNT);
     for (size_t i = 0; i < MODE_COUNT; ++i) {
+        if (modes->length < MODE_COUNT) // each time: the conversion of an element may shorten it
+            return Error_Raise("Array passed to tilemode property is too small - should have %d elements",
+                               MODE_COUNT);
         const int32_t mode = RValue_ToInt32(modes->items[i]);
         const bool isKnown = mode >= NINE_SLICE_STRETCH && mode <= NINE_SLICE_HIDE;
         if (!isKnown)

@@ -113,7 +113,8 @@ bool TagManager::HasTags(Asset asset, Texts texts, bool all) {
     if (!list) return false;
     const TagList tags = ResolveTags(texts, false);
     const auto has = [&](const char* tag) { return Contains(*list, tag); };
-    return all ? std::ranges::all_of(tags, has) : std::ranges::any_of(tags, has);
+    if (!all) return std::ranges::any_of(tags, has);
+    return tags.size() == texts.size() && std::ranges::all_of(tags, has); // nobody has an unknown one
 }
 
 std::vector<Asset> TagManager::GetAssets(Texts texts, int32_t type) {

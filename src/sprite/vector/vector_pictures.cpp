@@ -87,8 +87,12 @@ uint32_t ReadPixel(const uint8_t* bytes) { // blue, green, red, alpha
 
 // The alpha of each pixel, packed.
 void ApplyAlpha(ImagePixels& image, std::span<const uint8_t> packed) {
-    const auto source = CStream::Borrow(packed.data(), static_cast<int64_t>(packed.size()));
-    const auto alpha = ZDecompressStream(*source);
+    const auto length = static_cast<int32_t>(packed.size());
+    CStream block;
+    block.WriteInt(length);
+    block.WriteBytes(packed.data(), length);
+    block.Seek(0, 0);
+    const auto alpha = ZDecompressStream(block);
     const size_t size = static_cast<size_t>(image.width) * static_cast<size_t>(image.height);
     if (!alpha || static_cast<size_t>(alpha->GetSize()) < size) return;
     for (size_t i = 0; i < size; ++i)

@@ -2,6 +2,7 @@
 #include <cstdlib>
 
 #include "core/consoles.h"
+#include "core/text/text_encodings.h"
 #include "debug/debugger.h"
 #include "input/input_state.h"
 #include "script/builtin_parameters.h"
@@ -13,31 +14,37 @@
 
 namespace {
 
-// While the game stands still. The keys that were used in the dialog do not reach the game.
+// While the game stands still.
 struct ModalScope {
     ModalScope() { Debug_StartThread(); }
     ~ModalScope() {
         Debug_StopThread();
-        IO_Clear();
+        Run_ClearInput();
     }
 };
+
+// As the player is to read it. What he may change comes back to the game, and stays as it is.
+std::string Readable(std::string text) {
+    Str_LengthChars(text.data());
+    return text.c_str(); // it may have become shorter
+}
 
 // --- modal ---
 
 void ShowMessage(const AnyText& text) {
     Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
-    Runner_ShowMessage(text.c_str());
+    Runner_ShowMessage(Readable(text).c_str());
 }
 
 bool ShowQuestion(const AnyText& text) {
     Debug_PostEvent(DEBUG_EVENT_USER, "Show modal dialog");
     const ModalScope scope;
-    return Question_Show(text);
+    return Question_Show(Readable(text));
 }
 
 std::optional<std::string> Prompt(const RValue* args) {
-    const std::string prompt = Arg_GetString(args, 0), initial = AnyText::FromArgument(args, 1);
+    const std::string prompt = Readable(Arg_GetString(args, 0)), initial = AnyText::FromArgument(args, 1);
     const ModalScope scope;
     return InputQuery_Show(prompt, initial);
 }
@@ -76,12 +83,12 @@ double LoadInfo() {
 // --- asynchronous ---
 
 template<DialogKind Kind> int ShowAsync(const AnyText& text) {
-    const int id = DialogAsync_Start(Kind, text);
+    const int id = DialogAsync_Start(Kind, Readable(text));
     IO_Clear();
     return id;
 }
 int PromptAsync(std::string_view prompt, const AnyText& initial) {
-    return DialogAsync_Start(DialogKind::input, prompt.data(), initial);
+    return DialogAsync_Start(DialogKind::input, Readable(prompt.data()), initial);
 }
 int LoginAsync(std::string_view userName, std::string_view password) {
     return DialogAsync_Start(DialogKind::login, userName.data(), password.data());

@@ -44,14 +44,19 @@ bool IsPaused() { return Run_IsPaused; }
 // The languages that games can be told of.
 constexpr std::string_view LANGUAGES =
     " af am ar arn as az ba be bg bn bo br ca chr co cs cy da de dsb dv el en es et eu ff fi fil fo fr fy "
-    "ga gl gsw gu ha haw he hi hr hsb hu hy id ig ii is it iu ja ka kh kk kl kn ko kok ku ky lb lo lt lv "
+    "ga gl gsw gu ha haw he hi hr hu hy id ig ii is it iu ja ka kh kk kl kn ko kok ku ky lb lo lt lv "
     "mi mk ml mn moh mr ms mt ne nl no nso oc or pa pl prs ps pt qut quz rm ro ru rw sa sah si sk sl smn "
     "sq sv sw syr ta te tg th ti tk tn tr tt tzm ug uk ur uz vi wo xh yo zh zu ";
 
+// Games know some languages only by a relative, or by another code.
+constexpr std::pair<std::string_view, std::string_view> KNOWN_AS[] = {
+    {"bs", "hr"}, {"ckb", "ku"}, {"dz", "bo"},  {"hsb", "dsb"}, {"km", "kh"},
+    {"nb", "no"}, {"nn", "no"},  {"se", "smn"}, {"sr", "hr"}};
+
 std::string GetLanguage() {
     std::string code = Host_UserLocaleName().language;
-    if (code == "nb" || code == "nn") code = "no";
-    if (code == "km") code = "kh";
+    for (const auto& [language, known] : KNOWN_AS)
+        if (code == language) code = known;
     return LANGUAGES.find(" " + code + " ") != LANGUAGES.npos ? code : "--";
 }
 std::string GetRegion() { return Host_UserLocaleName().region; }

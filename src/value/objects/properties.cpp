@@ -7,6 +7,7 @@
 
 #include "value/collector/collector.h"
 #include "value/conversions.h"
+#include "value/objects/unbound_method.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
 
@@ -81,14 +82,7 @@ CScriptRef* FunctionOf(const RValue& accessor, AccessorVariable which) {
 
 // The function works on the object that has the property, whatever it was bound to.
 void CallFor(WZObjectBase* self, CScriptRef* function, RValue& result, int argc, RValue* args) {
-    struct Unbound {
-        explicit Unbound(CScriptRef* function) : function(function), bound(function->boundSelf) {
-            function->boundSelf = RValue::Unset();
-        }
-        ~Unbound() { function->boundSelf = bound; }
-        CScriptRef* function;
-        RValue bound;
-    } unbound(function);
+    const UnboundMethod unbound(*function);
     Call_ScriptFunctionValue(self, result, RValue::Object(function), argc, args);
 }
 

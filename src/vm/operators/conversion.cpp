@@ -80,7 +80,17 @@ int64_t ToInt64(const Source& source) {
     }
 }
 
+// As an array index, a struct's address would be a very high one.
+int32_t IdOfInstance(const RValue& value) {
+    if (!value.object || value.object->objectKind != OBJECT_INSTANCE)
+        VM_Error("DoConv :1: illegal struct use");
+    ScopedValue id;
+    JS_ToNumber(id, value);
+    return VM_ItemInt32(id);
+}
+
 int32_t ToInt32(const Source& source) {
+    if (RValue_GetKind(*source.item) == VALUE_OBJECT) return IdOfInstance(*source.item);
     const bool isReal = source.type == VMTYPE_DOUBLE || source.type == VMTYPE_FLOAT;
     return isReal ? Real_ToInt32(VM_ItemReal(*source.item)) : static_cast<int32_t>(ToInt64(source));
 }

@@ -4,6 +4,7 @@
 #include "script/methods.h"
 #include "script/variables.h"
 #include "value/collector/collector.h"
+#include "value/element_references.h"
 #include "value/objects/properties.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
@@ -97,9 +98,9 @@ namespace {
 
 // What the loop's quick steps ask for, in the form of an instruction: a whole variable of an object.
 struct MemberAccess : VMAccess {
-    MemberAccess(VMExecFrame& frame, const VMStep* step) : VMAccess(frame, step) {
+    MemberAccess(VMExecFrame& frame, const VMStep* step)
+        : VMAccess(frame, step, static_cast<uint32_t>(step->extra) | VMREF_NO_INDEX) {
         target = &record.Slot(step->b);
-        index = WHOLE_VALUE;
     }
 };
 
@@ -217,12 +218,6 @@ namespace {
              id, index);
 }
 
-// An index that is no number must not stand for the whole array.
-int ElementIndex(const RValue& value) {
-    const int index = VM_IndexOf(value);
-    return index == WHOLE_VALUE ? -1 : index;
-}
-
 void RaiseIndexFault() {
     Error_Raise("Variable Index [%d] out of range [%d]", IndexOutOfRange.index, IndexOutOfRange.length);
 }
@@ -236,7 +231,7 @@ const VMStep* VM_GetElementStep(VMExecFrame& frame, const VMStep* step) {
     RValue* place = VM_IsReference(container) ? VM_ReferencedElement(container) : &container;
     ScopedValue result;
     ForgetFaults();
-    const int index = ElementIndex(record.Slot(step->c));
+    const int index = VM_IndexOf(record.Slot(step->c));
     if (!place || !Array_GetIndexed(result, *place, nullptr, index)) {
         if (InstructionOf(record, step).Opcode() != VMOP_BREAK) ReportIndex(frame, step, "Push");
         RaiseIndexFault();
@@ -251,7 +246,7 @@ const VMStep* VM_SetElementStep(VMExecFrame& frame, const VMStep* step) {
     VM_CheckReads(frame, step);
     VMCallRecord& record = *frame.record;
     ForgetFaults();
-    const int index = ElementIndex(record.Slot(step->c));
+    const int index = VM_IndexOf(record.Slot(step->c));
     Array_SetIndexed(record.Slot(step->b), record.Slot(step->a), nullptr, index);
     if (IndexOutOfRange.set) ReportIndex(frame, step, "Pop");
     if (step->flags & VMSTEP_FREES_C) RValue_Free(record.Slot(step->c));
@@ -283,7 +278,7 @@ const VMStep* VM_ReferToVariableStep(VMExecFrame& frame, const VMStep* step) {
 
 const VMStep* VM_ReferToElementStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
-    const int index = ElementIndex(record.Slot(step->c));
+    const int index = VM_IndexOf(record.Slot(step->c));
     const bool grows = static_cast<uint32_t>(step->extra) & VMREF_NO_INDEX;
     ScopedValue result;
     ForgetFaults();
@@ -297,8 +292,8 @@ const VMStep* VM_DescendStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     RValue container;
     VM_CopyValue(container, record.Slot(step->b));
-    const RValue* place = VM_IsReference(container) ? VM_ReferencedElement(container) : &container;
-    const int index = ElementIndex(record.Slot(step->c));
+    RValue* place = VM_IsReference(container) ? VM_ReferencedElement(container) : &container;
+    const int index = VM_IndexOf(record.Slot(step->c));
     RefDynamicArrayOfRValue* array = place && RValue_GetKind(*place) == VALUE_ARRAY ? place->array : nullptr;
     if (!array) {
         Error_Raise("variable is not an array");
@@ -306,6 +301,8 @@ const VMStep* VM_DescendStep(VMExecFrame& frame, const VMStep* step) {
         Error_Raise("Variable Index [%d] out of range [%d]", index, array->length);
     } else {
         array->SetOwnerIfNone();
+        if (VM_IsReference(container)) Array_BecomeWritable(*place, VM_ReferencedArray(container));
+        array = place->array;
         if (index >= array->length && !array->SetLength(int64_t{index} + 1))
             VM_Error("variable is not an array");
         RValue& element = array->items[index];
@@ -333,7 +330,7 @@ const VMStep* VM_DereferenceStep(VMExecFrame& frame, const VMStep* step) {
 const VMStep* VM_SetReferencedElementStep(VMExecFrame& frame, const VMStep* step) {
     VMCallRecord& record = *frame.record;
     const RValue& reference = record.Slot(step->b);
-    const int index = ElementIndex(record.Slot(step->c));
+    const int index = VM_IndexOf(record.Slot(step->c));
     RValue* place = VM_IsReference(reference) ? VM_ReferencedElement(reference) : nullptr;
     if (!place) {
         Error_Raise("Array setup incorrect");

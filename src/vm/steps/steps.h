@@ -115,7 +115,6 @@ enum VMStepFlags : uint8_t {
     VMSTEP_WAITS_FOR_TRUE = 8,  // a jump goes when the condition is true, else when it is false
     VMSTEP_KINDS_DECIDE = 8,    // an operator of two variables, or of a variable and a real
     VMSTEP_NUMBER_ON_LEFT = 16, // the number in the step is the left operand
-    VMSTEP_RAW_INDEX = 16,      // the index of a variable step is still to be made an integer
     VMSTEP_IS_STATEMENT = 16,   // the step behind a quick call does nothing but discard its result
     VMSTEP_WIDE_NUMBER = 32,    // the number in the step is a 64-bit integer
     VMSTEP_KIND_IN_C = 32,      // c says whose variable it is

@@ -18,20 +18,16 @@
 
 // --- what an instruction asks for -------------------------------------------------------------------------
 
-VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step)
+VMAccess::VMAccess(VMExecFrame& frame, const VMStep* step, uint32_t operand)
     : frame(frame), record(*frame.record), step(step), kind(static_cast<int>(step->word)),
-      target(&record.Slot(step->c)), key(target + 1) {
-    const auto operand = static_cast<uint32_t>(step->extra);
-    id = static_cast<int>(operand & VMREF_ID);
+      id(static_cast<int>(operand & VMREF_ID)), target(&record.Slot(step->c)), key(target + 1) {
     if (step->flags & VMSTEP_KIND_IN_C) {
         kind = VM_ItemInt32(*target);
         if (operand & VMREF_INSTANCE_ID) kind += FIRST_NAMED_VARIABLE;
         key = target; // none was taken off the stack
     }
-    if (step->flags & VMSTEP_RAW_INDEX)
+    if (!(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE))
         index = VM_IndexOf(record.Slot(step->b));
-    else if (!(operand & VMREF_NO_INDEX) || (operand & VMREF_WANTS_REFERENCE))
-        index = VM_ItemInt32(record.Slot(step->b));
 }
 
 const char* VMAccess::Name() const { return Code_Variable_GetName(id); }
@@ -76,9 +72,9 @@ WZObjectBase* VMAccess::ObjectOfTarget() const {
 }
 
 int VM_IndexOf(const RValue& value) {
-    if (RValue_GetKind(value) == VALUE_INT32) return value.int32;
-    if (RValue_GetKind(value) == VALUE_REAL) return Real_ToInt32(value.real);
-    return VM_Convert(VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32), value).int32;
+    constexpr uint32_t TO_INTEGER = VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT32);
+    const int64_t index = RValue_IsNumber(value) ? VM_PlainIndex(value) : VM_Convert(TO_INTEGER, value).int32;
+    return index > WHOLE_VALUE && index <= INT32_MAX ? static_cast<int>(index) : -1;
 }
 
 // --- places -----------------------------------------------------------------------------------------------
@@ -295,8 +291,12 @@ bool WriteOfValue(const VMAccess& access, const RValue& value) {
     if (kind == VALUE_OBJECT)
         return !access.target->object ||
                Variable_SetValue(access.target->object, access.id, access.index, value);
-    if (RValue_IsNumeric(*access.target))
-        return Variable_SetByTarget(RValue_ToInt32(*access.target), access.id, access.index, value);
+    if (RValue_IsNumeric(*access.target)) {
+        const int number = RValue_ToInt32(*access.target);
+        if (number == VMKIND_SELF || number == VMKIND_OTHER || number == VMKIND_GLOBAL)
+            return Variable_SetValue(access.ObjectOfTarget(), access.id, access.index, value);
+        return Variable_SetByTarget(number, access.id, access.index, value);
+    }
     if (!BadReferencesIgnored) access.ReportUnresolved();
     return true;
 }

@@ -8,7 +8,9 @@
 // In a variable step `word` is the instance kind, `extra` the instruction's operand, b the index, c the
 // target, and a the value.
 struct VMAccess {
-    VMAccess(VMExecFrame& frame, const VMStep* step);
+    VMAccess(VMExecFrame& frame, const VMStep* step)
+        : VMAccess(frame, step, static_cast<uint32_t>(step->extra)) {}
+    VMAccess(VMExecFrame& frame, const VMStep* step, uint32_t operand);
 
     VMExecFrame& frame;
     VMCallRecord& record;
@@ -43,7 +45,8 @@ RValue* VM_FindInLocalsChain(const VMCallRecord& record, int id, WZObjectBase*& 
 // Argument `slot` of the function that lies `depth` scopes further out, or null.
 RValue* VM_FindArgumentSlot(const VMCallRecord& record, int id);
 
-// An array index as the integer that it counts as. WHOLE_VALUE for what is no number.
+// An array index as the integer that it counts as. -1 for one that is too large or no number, which as an
+// integer could stand for the whole variable.
 int VM_IndexOf(const RValue& value);
 
 // --- references to elements, between the instructions that take an array of arrays apart ---

@@ -82,8 +82,6 @@ int CountParameterCopies(std::span<const VMStep> steps) {
     if (kind >= ADD && kind <= BINARY_NUMBER) return VMSTEP_KINDS_DECIDE | OF_NUMBERS;
     if (kind >= JUMP_LESS_NUMBER && kind <= JUMP_GREATER_NUMBER) return VMSTEP_WAITS_FOR_TRUE | OF_NUMBERS;
     if (kind >= JUMP_BOOL && kind <= JUMP_COMPARED) return VMSTEP_WAITS_FOR_TRUE;
-    if (kind == GET_ARGUMENT || (kind >= GET_VARIABLE && kind <= REFER_TO_VARIABLE_ELEMENT))
-        return VMSTEP_RAW_INDEX;
     if (kind == RETURN) return VMSTEP_KEEPS_RESULT;
     return VM_IsQuickCall(kind) ? VMSTEP_IS_STATEMENT : 0;
 }

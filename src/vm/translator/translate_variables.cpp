@@ -146,9 +146,8 @@ VMStepKind VMTranslator::VariableStepKind(const Reference& reference, bool write
 }
 
 void VMTranslator::FoldIndex(Reference& reference) {
-    if (!reference.hasIndex) return;
-    reference.rawIndex = TakeBackConversion(reference.index, VMSTEP_FREES_B, reference.indexFlags);
-    if (reference.rawIndex) reference.indexFlags |= VMSTEP_RAW_INDEX;
+    if (reference.hasIndex)
+        reference.rawIndex = TakeBackConversion(reference.index, VMSTEP_FREES_B, reference.indexFlags);
 }
 
 // --- reading ----------------------------------------------------------------------------------------------
@@ -404,6 +403,9 @@ void VMTranslator::TranslateBreak() {
         VMItem owner = Pop(VMTYPE_INT32);
         int flags = 0;
         const bool isConstant = owner.place == VMItem::CONSTANT;
+        // Any struct can own arrays, under its address.
+        if (owner.producer >= 0 && StepAt(owner.producer).kind == VMStepKind::TO_INTEGER)
+            StepAt(owner.producer).word = VM_ConversionWord(VMTYPE_VARIABLE, VMTYPE_INT64);
         const int b = isConstant ? 0 : Operand(owner, 0, flags);
         StepAt(Emit(VMStepKind::SET_OWNER, 0, b)).payload = VM_ItemInt32(owner.constant);
         return;

@@ -97,6 +97,23 @@ TEST_F(DisplayTest, TheWindowStaysWithinWhatDesktopsAndTexturesCanHold) {
     GameWindowLimits = {};
 }
 
+TEST_F(DisplayTest, ThePictureFitsAWindowThatDoesNotGetItsSize) {
+    Window_SetMinWidth(400);
+    Window_SetSize(320, 240);
+    RunFrames(10);
+    EXPECT_EQ(TargetSize(), (HostSize{400, 240}));
+    EXPECT_EQ(GameDisplay.windowSize, TargetSize());
+    GameWindowLimits = {};
+}
+
+TEST_F(DisplayTest, APlaceIsThatOfThePictureAlsoBeforeThereIsAFrame) {
+    GameDisplay.firstPresent = true;
+    Window_SetPosition(30, 50);
+    SDL_SetWindowPosition(window.window, 34, 72); // a window manager has put its frame around the picture
+    RunFrames(1);
+    EXPECT_EQ(Host_GetWindowPosition(window.window), (HostPoint{30, 50}));
+}
+
 TEST_F(DisplayTest, FullScreenAndBack) {
     HostSize screen = Host_ScreenSize();
     Window_SetFullscreen(true);

@@ -54,8 +54,7 @@ TEST_F(States, OnlyWhatChangedIsSent) {
     RenderStates.SetSamplerState(3, SS_MAG_FILTER, 1);
     EXPECT_THAT(CallsOfOneDraw(), IsEmpty()) << "no texture is bound there";
     RenderStates.SetSamplerState(0, SS_MAG_FILTER, 1);
-    EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("update buffer"), StartsWith("constants"),
-                                              StartsWith("sampler 0: linear")));
+    EXPECT_THAT(CallsOfOneDraw(), ElementsAre(StartsWith("sampler 0: linear")));
 }
 
 TEST_F(States, ReachTheDeviceInItsOwnTerms) {

@@ -190,7 +190,7 @@ TEST_F(RecordedDrawing, SpareVerticesOfAListDoNotJoinTheNextShape) {
 TEST_F(RecordedDrawing, AShapeOutlivesThePictureThatItBeganWith) {
     OwnedPageEntry entry = TexturePage_NewEntry();
     entry->texture = int16_t(GameDisplay.whiteTexture);
-    entry->targetWidth = 4;
+    entry->sourceWidth = 4;
     GR_Draw_PrimitiveBegin(POINT_LIST, reinterpret_cast<intptr_t>(entry.get()));
     *entry = {};
     entry.reset();

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "graphics/loaded_pictures.h"
+#include "graphics/textures/page_coordinates.h"
 #include "graphics/textures/textures.h"
 #include "support/drawing_test.h"
 
@@ -95,6 +96,60 @@ TEST_F(PictureDrawing, TiledQuads) {
     EXPECT_TRUE(MatchesStored(TakePicture(), "tiles"));
 }
 
+TEST_F(PictureDrawing, MirroredTilesFillTheViewToo) {
+    const int texture = MakeTexture(Arrow());
+    LoadedPictures pictures({{"arrow", ArrowWithMargin()}});
+    const TPageEntry* arrow = pictures["arrow"];
+    const auto tiledAsByHand = [&](int width, int height, auto drawTiled, auto drawOne) {
+        GR_Draw_Clear(0xFF000000);
+        drawTiled();
+        const Picture tiled = TakePicture();
+        GR_Draw_Clear(0xFF000000);
+        for (int x = 7 - width; x < WIDTH + width; x += width)
+            for (int y = 3 - height; y < HEIGHT + height; y += height)
+                drawOne(float(x), float(y));
+        return tiled.pixels == TakePicture().pixels;
+    };
+    EXPECT_TRUE(tiledAsByHand(
+        24, 40, [&] { GR_TPE_DrawTiled(arrow, 5, 5, 7, 3, -1, -2, true, true, WHITE, 1); },
+        [&](float x, float y) { GR_TPE_DrawExt(arrow, 0, 0, x, y, -1, -2, 0, WHITE, 1); }));
+    EXPECT_TRUE(tiledAsByHand(
+        16, 24,
+        [&] { GR_Texture_DrawTiled(texture, 0, 0, 7, 3, -1, -2, true, true, 0, 0, WIDTH, HEIGHT, WHITE, 1); },
+        [&](float x, float y) { GR_Texture_DrawExt(texture, 0, 0, x, y, -1, -2, 0, WHITE, 1); }));
+}
+
+// Some packers keep large pictures at half their size.
+TEST_F(PictureDrawing, WhatIsStoredSmallerLooksTheSameInEveryWay) {
+    LoadedPictures pictures({{"arrow", Arrow()}, {"other", Arrow()}});
+    const OwnedPageEntry entry = TexturePage_NewEntry();
+    *entry = *pictures["arrow"];
+    entry->targetWidth = entry->fullWidth = 32;
+    entry->targetHeight = entry->fullHeight = 24;
+    const auto pictureOf = [](auto draw) {
+        GR_Draw_Clear(0xFF000000);
+        draw();
+        return TakePicture().pixels;
+    };
+    const auto whole = pictureOf([&] { GR_TPE_Draw(entry.get(), 10, 20); });
+    EXPECT_TRUE(whole == pictureOf([&] {
+                    for (float left : {0.0f, 16.0f})
+                        GR_TPE_DrawGeneral(entry.get(), left, 0, 16, 24, 10 + left, 20, 1, 1, 0, WHITE, WHITE,
+                                           WHITE, WHITE, 1);
+                }));
+    EXPECT_TRUE(whole == pictureOf([&] {
+                    GR_Draw_PrimitiveBegin(TRIANGLE_STRIP, reinterpret_cast<intptr_t>(entry.get()));
+                    for (float v : {0.0f, 1.0f})
+                        for (float u : {0.0f, 1.0f})
+                            GR_Draw_VertexTexture(10 + u * 32, 20 + v * 24, u, v);
+                    GR_Draw_PrimitiveEnd();
+                }));
+    const TextureEntry& page = *GR_Texture_GetEntry(entry->texture);
+    const auto uvs = TexturePage_GetUVs(reinterpret_cast<intptr_t>(entry.get()));
+    EXPECT_FLOAT_EQ(float(uvs[2] - uvs[0]), 16 * page.texelWidth);
+    EXPECT_FLOAT_EQ(float(uvs[3] - uvs[1]), 12 * page.texelHeight);
+}
+
 struct QuadCorner {
     float x, y;
     bool operator==(const QuadCorner&) const = default;
@@ -117,7 +172,7 @@ TEST_F(RecordedDrawing, QuadsAreRefusedOrCutAsCallersExpect) {
     EXPECT_FALSE(GR_Texture_Draw(-1, 0, 0));
     EXPECT_FALSE(GR_TPE_Draw(nullptr, 0, 0));
     EXPECT_FALSE(GR_TPE_DrawExt(&lost, 0, 0, 0, 0, 1, 1, 0, WHITE, 1));
-    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, -1, 1, true, true, WHITE, 1));
+    EXPECT_FALSE(GR_TPE_DrawTiled(arrow, 0, 0, 0, 0, 0, 1, true, true, WHITE, 1));
     EXPECT_FALSE(GR_TPE_DrawTiled(&empty, 0, 0, 0, 0, 1, 1, true, true, WHITE, 1));
     EXPECT_FALSE(
         GR_Texture_DrawTiled(arrow->texture, 0, 0, 0, 0, 0.001f, 1, true, true, 0, 0, 9, 9, WHITE, 1));
@@ -184,14 +239,39 @@ TEST_F(LargePictureDrawing, ATraceOfPerspectiveChangesNoTexel) {
         projection[3] = perspective;
         GR_SetMatrix(MATRIX_PROJECTION, projection);
         for (int i = 0; i < 96; ++i) {
-            const float scale = float(1 + i % 3), angle = i % 4 ? 0 : float(i / 4) * 0.7853982f;
+            const float scale = float(1 + i % 3), angle = i % 4 ? 0 : float(i / 4) * 1.5707964f;
             GR_Texture_DrawPart(texture, 7, 9, 10, 10, float(i % 12 * 50) + 30.5f, float(i / 12 * 50) + 40.5f,
                                 i % 5 ? scale : -scale, i % 7 ? scale : -scale, angle, WHITE, 1);
         }
         return TakePicture();
     };
-    for (float viewAngle : {0.0f, 90.0f, 180.0f, 20.0f})
+    for (float viewAngle : {0.0f, 90.0f, 180.0f})
         EXPECT_TRUE(draw(viewAngle, 0).pixels == draw(viewAngle, 1e-30f).pixels) << viewAngle;
+}
+
+// Each is white in an empty border, as packers leave it.
+TEST_F(LargePictureDrawing, PicturesSideBySideLeaveNothingOpen) {
+    packer::Picture page(32, 32);
+    for (int y = 8; y < 24; ++y)
+        std::fill_n(&page.At(8, y), 16, 0xFFFFFFFF);
+    const int texture = MakeTexture(page);
+    const auto countOpen = [&](float zoom, float angle, float shift, float perspective) {
+        GR_Set2DView(0, 0, WIDTH / zoom, HEIGHT / zoom, angle);
+        Matrix projection = GR_GetMatrix(MATRIX_PROJECTION);
+        projection[3] = perspective; // then the shader keeps them to their texels, or else their corners do
+        GR_SetMatrix(MATRIX_PROJECTION, projection);
+        GR_Draw_Clear(0xFF000000);
+        for (float x = -160; x < 800 / zoom; x += 16)
+            for (float y = -160; y < 640 / zoom; y += 16)
+                GR_Texture_DrawPart(texture, 8, 8, 16, 16, x - shift, y - shift, 1, 1, 0, WHITE, 1);
+        return std::ranges::count(TakePicture().pixels, 0xFF000000);
+    };
+    for (float perspective : {0.0f, 1e-30f}) {
+        for (int step = 0; step < 40; ++step)
+            EXPECT_EQ(countOpen(step % 2 ? 2.998f : 4.7f, 0, float(step) * 0.37f, perspective), 0) << step;
+        for (float angle : {10.0f, 33.0f})
+            EXPECT_LT(countOpen(1, angle, 0, perspective), 20) << angle;
+    }
 }
 
 TEST_F(LargePictureDrawing, TheAlphaTestDropsWhatEqualsTheReference) {

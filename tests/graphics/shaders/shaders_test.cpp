@@ -22,6 +22,7 @@ const char* const UNIFORM_LIST = R"(
     uniform points, int2[2], cb0[6]
     uniform colours, float4[2], cb0[8]
     uniform turn, float4x4, cb0[10]
+    uniform couple, float[2], cb0[14]
     uniform overhanging, float4[2], cb0[15])";
 
 // One directional light, as the engine hands it over.
@@ -176,6 +177,32 @@ TEST(Shaders, ShowEachTexelOnceAtHalfAPixel) {
     EXPECT_TRUE(draw(0).pixels == draw(-1).pixels);
 }
 
+TEST(Shaders, LeaveNothingOpenBetweenPictures) {
+    packer::GameBuilder described = GameWithShaders();
+    packer::Picture brick(32, 32);
+    for (int y = 8; y < 24; ++y)
+        std::fill_n(&brick.At(8, y), 16, 0xFFFFFFFF);
+    described.sprites = {{.name = "spr_brick", .frames = {brick}}};
+    described.shaders = {SpriteShader("sh_plain", "", "")};
+    PicturedGame game(described);
+    const auto countOpen = [&](double zoom, double angle, double shift) {
+        const Picture picture = game.Drawn(640, 480, [=] {
+            Call("shader_set", {0});
+            Call("matrix_set",
+                 {2, Call("matrix_build", {320.25 - shift, 240.25 - shift, 0, 0, 0, angle, zoom, zoom, 1})});
+            for (int place = 0; place < 60 * 60; ++place)
+                Call("draw_sprite_part", {0, 0, 8, 8, 16, 16, place % 60 * 16 - 480, place / 60 * 16 - 480});
+            Call("matrix_set", {2, Call("matrix_build_identity")});
+            Call("shader_reset");
+        });
+        return std::ranges::count(picture.pixels, 0xFF000000);
+    };
+    for (int step = 0; step < 20; ++step)
+        EXPECT_EQ(countOpen(step % 2 ? 2.998 : 4.7, 0, step * 0.37), 0) << step;
+    for (double angle : {10, 33})
+        EXPECT_LT(countOpen(1, angle, 0), 60) << angle;
+}
+
 class ShaderUniforms : public testing::Test {
   protected:
     // The pixel stage's constants as a draw finds them.
@@ -223,6 +250,12 @@ TEST_F(ShaderUniforms, LieWhereTheStageReadsThem) {
         counting.push_back(i);
     Set("matrix_array", "turn", {ArrayOf(counting)});
     EXPECT_EQ(Constants<float>(40, 17), (Floats{0, 4, 8, 12, 1, 5, 9, 13, 2, 6, 10, 14, 3, 7, 11, 15, 0}));
+    // Zeros fill up to four, but no further than the array reaches.
+    Set("f", "couple", {7, 8});
+    Set("f", "couple", {9});
+    Set("f", "couple", {1, 2, 3}); // too much
+    EXPECT_EQ(Constants<float>(56, 5), (Floats{9, 0, 0, 0, 0}));
+
     Call("shader_set", {int(ROW_MAJOR)});
     Call("matrix_set", {2, Call("matrix_build", {3, 4, 0, 0, 0, 0, 1, 1, 1})});
     Set("matrix", "turn", {});

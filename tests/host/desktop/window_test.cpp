@@ -19,6 +19,7 @@
 #include "host/os/libraries.h"
 #include "host/os/process.h"
 #include "host/test_display.h"
+#include "runner/window/main_window.h"
 
 #include <SDL_syswm.h> // last: it brings along macros with everyday names
 
@@ -133,6 +134,39 @@ class RealWindow : public testing::Test {
         X11<decltype(XFlush)>("XFlush")(connection);
         return Events(events);
     }
+
+    // The message that a window manager sends when the player closes a window.
+    static void Close() {
+        const auto [connection, nativeWindow] = Native();
+        const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
+        XEvent message{};
+        message.xclient.type = ClientMessage;
+        message.xclient.window = nativeWindow;
+        message.xclient.message_type = atom(connection, "WM_PROTOCOLS", False);
+        message.xclient.format = 32;
+        message.xclient.data.l[0] = long(atom(connection, "WM_DELETE_WINDOW", False));
+        X11<decltype(XSendEvent)>("XSendEvent")(connection, nativeWindow, False, 0, &message);
+        X11<decltype(XFlush)>("XFlush")(connection);
+    }
+
+    // Whether a dialog stays in front of the window, as it tells a window manager.
+    static bool HasDialog() {
+        Display* connection = X11<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+        Window root, parent, *windows = nullptr, owner = 0;
+        unsigned count = 0;
+        X11<decltype(XQueryTree)>("XQueryTree")(connection, DefaultRootWindow(connection), &root, &parent,
+                                                &windows, &count);
+        for (unsigned i = 0; i < count && owner != Native().second; ++i)
+            X11<decltype(XGetTransientForHint)>("XGetTransientForHint")(connection, windows[i], &owner);
+        X11<decltype(XFree)>("XFree")(windows);
+        X11<decltype(XCloseDisplay)>("XCloseDisplay")(connection);
+        return owner == Native().second;
+    }
+
+    struct GameDrawing {
+        SDL_GLContext context = SDL_GL_CreateContext(window);
+        ~GameDrawing() { SDL_GL_DeleteContext(context); }
+    };
 
     static inline std::unique_ptr<TestDisplay> display;
     static inline HostWindow* window = nullptr;
@@ -268,23 +302,15 @@ TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
         EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
     }
     EXPECT_THAT(Focus(None), ElementsAre("deactivated by another program", "no focus"));
-    EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
+    display->Play("search --class TestClass windowfocus mousemove 150 100 click 1"); // as one click does
+    const Lines events = Events(5);
+    EXPECT_THAT(events,
+                testing::IsSupersetOf({"activated", "focus", "press 1 at 50,50", "release 1 at 50,50"}));
 }
 
 TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
-    // The message that a window manager sends when the player closes a window.
-    const auto [connection, nativeWindow] = Native();
-    const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
-    XEvent message{};
-    message.xclient.type = ClientMessage;
-    message.xclient.window = nativeWindow;
-    message.xclient.message_type = atom(connection, "WM_PROTOCOLS", False);
-    message.xclient.format = 32;
-    message.xclient.data.l[0] = long(atom(connection, "WM_DELETE_WINDOW", False));
-
     Host_PostQuit();
-    X11<decltype(XSendEvent)>("XSendEvent")(connection, nativeWindow, False, 0, &message);
-    X11<decltype(XFlush)>("XFlush")(connection);
+    Close();
     display->Play("keydown Up keyup Up");
     Host_Sleep(50'000);
     EXPECT_THAT(Events(4), ElementsAre("close", "down 38", "up 38", "quit"));
@@ -312,6 +338,9 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
            "printf '[%s]' \"$@\" >" +
                folder +
                "/arguments\n"
+               "echo $WINDOWID >" +
+               folder +
+               "/owner\n"
                "case \"$*\" in *refused*) echo lost; exit 1;; *slow*) exec sleep 60;; esac\n"
                "printf 'one\\ntwo\\n'\n";
     std::filesystem::permissions(folder + "/zenity", std::filesystem::perms::owner_all);
@@ -321,16 +350,21 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
         return std::string(std::istreambuf_iterator<char>(file), {});
     };
 
+    const GameDrawing drawing;
     HostAnswer answer =
         Host_Ask({HostQuestionKind::text, "--help", "your_name\\ $(touch x); \"", "'Ann'\n", {}, {}});
     EXPECT_TRUE(answer.accepted);
     EXPECT_EQ(answer.text, "one\ntwo");
-    EXPECT_EQ(arguments(),
-              "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n]");
+    EXPECT_EQ(
+        arguments(),
+        "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n][--modal]");
+    Window owner = 0;
+    std::ifstream(folder + "/owner") >> owner;
+    EXPECT_EQ(owner, Native().second);
     answer = Host_Ask({HostQuestionKind::saveFile, "Save", "", "a.txt", "/games", {{"Text", "*.txt;*.md"}}});
     EXPECT_EQ(arguments(),
               "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
-              "[--file-filter=Text | *.txt *.md]");
+              "[--file-filter=Text | *.txt *.md][--modal]");
     answer = Host_Ask({HostQuestionKind::yesNo, "", "refused", "", {}, {}});
     EXPECT_FALSE(answer.accepted);
     EXPECT_EQ(answer.text, "");
@@ -338,10 +372,19 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     const int64_t start = Host_Microseconds();
     std::unique_ptr<HostDialog> slow = Host_OpenDialog({HostQuestionKind::message, "", "slow", "", {}, {}});
     EXPECT_FALSE(slow->Finished(answer));
-    slow.reset();    // closes it
-    Host_PostQuit(); // nobody waits for an answer any more
-    EXPECT_FALSE(Host_Ask({HostQuestionKind::message, "", "slow", "", {}, {}}).accepted);
+    slow.reset(); // closes it
+    // Nobody waits for an answer any more, until the events at the game's end.
+    const auto ask = [] { return Host_Ask({HostQuestionKind::message, "", "slow", "", {}, {}}).accepted; };
+    Host_PostQuit();
+    EXPECT_FALSE(ask());
     EXPECT_THAT(Events(1), ElementsAre("quit"));
+    Close();
+    EXPECT_FALSE(ask());
+    EXPECT_THAT(Events(1), ElementsAre("close"));
+    Runner_TakeEvent({HostEventKind::close});
+    EXPECT_FALSE(ask());
+    Runner_BeginLastEvents();
+    EXPECT_TRUE(Host_Ask({HostQuestionKind::message, "", "Goodbye", "", {}, {}}).accepted);
     EXPECT_LT(Host_Microseconds() - start, 60'000'000) << "waited for the slow one";
 
     setenv("PATH", "/nowhere", 1);
@@ -351,6 +394,7 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
 }
 
 TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
+    const GameDrawing drawing;
     Focus(PointerRoot, 0); // keys go to whatever lies under the mouse
     const struct {
         const char* key;
@@ -359,6 +403,12 @@ TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
     for (const auto& test : cases) {
         std::atomic<bool> answered = false;
         std::thread player([&] {
+            bool isInFront = false;
+            for (int tries = 0; !isInFront && tries < 1000; ++tries) {
+                Host_Sleep(10'000);
+                isInFront = HasDialog();
+            }
+            EXPECT_TRUE(isInFront);
             while (!answered)
                 display->Play("mousemove 512 280 sleep 0.2 key " + std::string(test.key));
         });

@@ -1,5 +1,6 @@
 // Pads of the window library's own making, from the plug to what game code reads.
 #include <SDL.h>
+#include <gmock/gmock.h>
 
 #include "graphics/device/device.h"
 #include "input/gamepads/gamepad_mappings.h"
@@ -111,6 +112,15 @@ TEST_F(Gamepads, AFifthKnownPadTakesTheHostsMapping) {
     SDL_JoystickSetVirtualButton(*pads[4], SDL_CONTROLLER_BUTTON_DPAD_UP, 1);
     game.Frames(1);
     Check({{"gamepad_button_check", {4, PAD_UP}, "1"}, {"gamepad_button_check", {3, PAD_UP}, "0"}});
+}
+
+// The lower button of this pad is its first one, and has a B on it.
+TEST_F(Gamepads, ButtonsGoByTheirPlaceNotByTheirLabel) {
+    const SDL_JoystickGUID switchPro = SDL_JoystickGetGUIDFromString("030000007e0500000920000011810000");
+    char* mapping = SDL_GameControllerMappingForGUID(switchPro);
+    ASSERT_TRUE(mapping);
+    EXPECT_THAT(mapping, testing::HasSubstr(",a:b0,b:b1,"));
+    SDL_free(mapping);
 }
 
 TEST_F(Gamepads, TheListOfMappingsIsFilledAnewForEveryGame) {

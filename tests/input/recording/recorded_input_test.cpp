@@ -52,7 +52,9 @@ TEST_F(OtherInput, AFilePlaysBackWhatWasRecordedUpToItsLastWholeFrame) {
     InputFiles.playback = file;
     IO_Init();
     IO_OnKeyDown('A', false); // the player has no say
+    IO_OnMouseMove(70, 80);
     EXPECT_EQ(game.FrameNotes(6), played);
+    Check({{"device_mouse_raw_x", {0}, "5"}, {"device_mouse_raw_y", {0}, "6"}});
     EXPECT_EQ(IO_GetKeyString(), "é");
 
     fs::resize_file(file, 2 * 5146 + 5000);

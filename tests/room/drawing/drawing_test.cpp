@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "graphics/builtin_tables.h"
 #include "graphics/surfaces/surfaces.h"
 #include "graphics/window/window_services.h"
 #include "room/cameras/gui_transform.h"
@@ -8,8 +9,10 @@
 #include "room/layers/tilemaps.h"
 #include "room/room_world.h"
 #include "script/errors.h"
+#include "script/methods.h"
 #include "sprite/nine_slice/nine_slice.h"
 #include "sprite/sprite_drawing.h"
+#include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "value/conversions.h"
 
@@ -131,6 +134,77 @@ TEST_F(RoomPictures, AnErrorNamesTheSpriteThatCannotBeCutAndItsLayer) {
     };
     EXPECT_THAT(report("spr_wall"), HasSubstr("\nof the background spr_wall on the layer Walls:\n"));
     EXPECT_THAT(report("spr_flag"), HasSubstr("\nof the tile spr_flag on the layer Assets:\n"));
+}
+
+Matrix ScriptMatrix;
+template<const Matrix& World> ScopedValue ScriptThatSets() {
+    ScopedValue method;
+    Method_NewValue(method);
+    static_cast<CScriptRef*>(method.object)->builtin = [](RValue&, CInstance*, CInstance*, int, RValue*) {
+        GR_SetMatrix(MATRIX_WORLD, World);
+        GR_InvalidateCullRect();
+    };
+    return method;
+}
+
+// As screen shake, parallax and zoom need it.
+TEST_F(RoomPictures, WhatALayerShowsFollowsTheMatrixOfItsScript) {
+    packer::Layer map{.name = "Map"}, tiles{.name = "Tiles"};
+    map.tilemap = packer::Tilemap{"tiles", 100, std::vector<uint32_t>(100 * 100, 1)};
+    for (int place = 0; place < 20 * 20; ++place)
+        tiles.tiles.push_back({.picture = "spr_wall",
+                               .x = place % 20 * 40,
+                               .y = place / 20 * 40,
+                               .width = 4,
+                               .height = 4,
+                               .scaleX = 10,
+                               .scaleY = 10});
+    const Matrix cases[] = {
+        {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, -100, 70, 0, 1},         // moved
+        {0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1},       // shrunk
+        {0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 0, 0, 160, -30, 0, 1},        // turned, without any depth
+        {0.5f, 0, 0.8f, 0, 0, 1, 0, 0, -0.8f, 0, 0.5f, 0, 0, 0, 0, 1} // like a page that is turned over
+    };
+    for (const packer::Layer& shown : {map, tiles, Walls(0)}) {
+        CRoom& live = EnterRoom({.name = "room", .width = WIDTH, .height = HEIGHT, .layers = {shown}});
+        RoomLayer& layer = *live.layers.First();
+        layer.x = layer.y = -320.25f;
+        layer.SetBeginScript(ScriptThatSets<ScriptMatrix>());
+        layer.SetEndScript(ScriptThatSets<IDENTITY_MATRIX>());
+        for (const Matrix& matrix : cases) {
+            ScriptMatrix = matrix;
+            EXPECT_EQ(std::ranges::count(Draw().pixels, 0xFF000000), 0)
+                << layer.name << " " << &matrix - cases;
+        }
+    }
+}
+
+// Pixels are counted in the room's units, however many the application surface has.
+TEST_F(RoomPictures, GameCodeReadsPixelsWhereItDrewThem) {
+    packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT};
+    room.layers = {{.name = "Instances", .depth = 0, .instances = {{.object = "obj_drawn"}}}};
+    room.views = {{.x = 20,
+                   .width = WIDTH / 2,
+                   .height = HEIGHT / 2,
+                   .portX = 40,
+                   .portWidth = WIDTH,
+                   .portHeight = HEIGHT}};
+    for (bool hasViews : {false, true})
+        for (float scale : {1.0f, 0.25f, 2.0f}) {
+            EnterRoom(room).view_enabled = hasViews;
+            ApplicationSurface.width = int(WIDTH * scale);
+            ApplicationSurface.height = int(HEIGHT * scale);
+            std::vector<double> read;
+            On(1, EVENT_DRAW, DRAW_NORMAL, [&](CInstance*) {
+                GR_Draw_SetColour(0x0000FF);
+                GR_Draw_Rectangle(40, 20, 79, 39, false);
+                VertexBuilder_Flush();
+                for (auto [x, y] : {std::pair{36, 24}, {44, 24}, {76, 36}, {76, 44}})
+                    read.push_back(CallBuiltin(Draw_Builtins(), "draw_getpixel", Real(x), Real(y)).real);
+            });
+            DrawRoom();
+            EXPECT_THAT(read, testing::ElementsAre(0, 255, 255, 0)) << hasViews << " " << scale;
+        }
 }
 
 TEST_F(RoomPictures, ViewsFollowAndTurn) {

@@ -17,7 +17,10 @@ packer::GameBuilder LayeredGame() {
     game.sprites = {{.name = "spr", .frames = {dot, dot, dot, dot}}};
     game.backgrounds = {{.name = "tiles",
                          .picture = packer::DrawPicture({"########", "########"}),
-                         .tiles = packer::TileGrid{.width = 2, .height = 2}}};
+                         .tiles = packer::TileGrid{.width = 2, .height = 2}},
+                        {.name = "wide_tiles",
+                         .picture = packer::Picture(110, 55),
+                         .tiles = packer::TileGrid{.width = 110, .height = 55}}};
     const std::string rise = "push.i 2\nconv.i.v\npush.s \"Actors\"\nconv.s.v\npush.i 0\nconv.i.v\n"
                              "push.i 0\nconv.i.v\ncall.i instance_create_layer 4\npopz.v\n";
     game.objects = {{.name = "obj_parent", .events = {{"Destroy", Note("destroyed")}}},
@@ -173,6 +176,7 @@ TEST_F(LayerFunctions, ElementsKeepWhatIsSet) {
 TEST_F(LayerFunctions, TilemapsAnswerByCellAndByPixel) {
     const Value map = Call("layer_tilemap_get_id", {"Ground"});
     const Value huge = Call("layer_tilemap_create", {"Sky", 0, 0, 0, 65536, 65536});
+    const Value wide = Call("layer_tilemap_create", {"Sky", 0, 0, 1, 3, 3});
     Check({
         {"tile_set_index", {0x30000000, 7}, "805306375"},
         {"tile_set_mirror", {0x10000001, 0.5}, "1"},
@@ -192,6 +196,9 @@ TEST_F(LayerFunctions, TilemapsAnswerByCellAndByPixel) {
         {"tilemap_get_at_pixel", {map, NAN, 0}, "-1"},
         {"tilemap_get_cell_x_at_pixel", {map, 115.9, 3}, "2"},
         {"tilemap_get_cell_y_at_pixel", {map, 115.9, 3}, "1"},
+        {"tilemap_get_cell_x_at_pixel", {wide, 109.9, 0}, "0"},
+        {"tilemap_get_cell_x_at_pixel", {wide, 110, 0}, "1"},
+        {"tilemap_get_cell_y_at_pixel", {wide, 0, 55}, "1"},
         {"tilemap_set_mask", {map, 3}, "-1"},
         {"tilemap_set_at_pixel", {map, 0x102, 112, 2}, "true"},
         {"tilemap_set_width", {map, 2}, "-1"},

@@ -94,7 +94,7 @@ TEST_P(ChangesAmidEvents, TheDeadAreNotCreated) {
                     {.name = "obj_last", .events = {{"Create", Note("last")}}}};
     game.rooms = {RoomWith("room", {{"obj_victim"}, {"obj_killer"}, {"obj_victim"}, {"obj_last"}})};
     PlayedGame played(game);
-    EXPECT_EQ(played.TakeNotes(), "c d d last");
+    EXPECT_EQ(played.TakeNotes(), "c d last") << "nor are there last events for them";
     EXPECT_EQ(Room_Current()->active.Count(), 2);
 }
 

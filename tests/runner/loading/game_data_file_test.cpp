@@ -14,6 +14,7 @@
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "value/collector/collector.h"
+#include "value/scoped_value.h"
 #include "vm/instructions.h"
 
 using packer::DataWriter;
@@ -247,13 +248,56 @@ TEST_F(GameDataFile, AMissingFunctionIsNamed) {
     EXPECT_EQ(GC_GetCurrentGeneration(), 0);
 }
 
+// lives = 5; abs(lives); return lives;
+TEST_F(GameDataFile, AnOldGameCallsFunctionsAndKnowsItsOnlyVariable) {
+    constexpr uint32_t SELF = 0xFFFF, VARIABLE = 0xA0000000;
+    constexpr uint32_t CODE[] = {0xC0020000,        5,
+                                 0x41250000 | SELF, VARIABLE | 2 * 4, // push.i, pop.v.i
+                                 0xC0050000 | SELF, VARIABLE | 5 * 4, // push.v
+                                 0xDA020001,        0,
+                                 0x9F050000, // call.i, popz.v
+                                 0xC0050000 | SELF, VARIABLE,
+                                 0x9D050000}; // push.v, ret.v
+    DataWriter writer;
+    const DataWriter::Place code = writer.NewPlace();
+    const auto writeUses = [&](const char* name, uint32_t count, uint32_t first) {
+        writer.Text(name);
+        writer.UInt32(count);
+        writer.Offset(code, first * 4);
+    };
+    WriteHeader(writer, 14);
+    writer.Chunk("CODE", [&] {
+        writer.List(std::vector<int>{0}, [&](int) {
+            writer.Text("zvl_Script_live");
+            writer.UInt32(sizeof CODE);
+            writer.Mark(code);
+            writer.Bytes(CODE, sizeof CODE);
+        });
+    });
+    writer.Chunk("SCPT", [&] {
+        writer.List(std::vector<int>{0}, [&](int) {
+            writer.Text("zvl_Script_live");
+            writer.UInt32(0);
+        });
+    });
+    writer.Chunk("FUNC", [&] { writeUses("abs", 1, 6); });
+    writer.Chunk("VARI", [&] { writeUses("lives_left", 3, 2); });
+    image = writer.Finish();
+    ASSERT_TRUE(Load());
+    ASSERT_TRUE(Script_Prepare());
+    ScopedValue answer;
+    ArgumentList none{0, nullptr};
+    EXPECT_TRUE(Script_Perform(FIRST_SCRIPT_ID, GlobalObject, GlobalObject, 0, answer, none));
+    EXPECT_EQ(answer.real, 5);
+}
+
 TEST_F(GameDataFile, OldInstructionsGetTheirNewNumbers) {
     const struct {
         uint32_t before, after;
     } cases[] = {
         {0x12345678, 0x15340278}, // a comparison: its kind moves beside it
         {0x41050000, 0x45050000}, // with an operand
-        {0x03520000, 0x07520000}, {0x9D000000, 0x9C000000},
+        {0x03520000, 0x07520000}, {0x9D000000, 0x9C000000}, {0x9F050000, 0x9E050000},
         {0xFFFF0000, 0xFFFF0000}, {0xC0020000, 0xC0020000},
     };
     DataWriter writer;

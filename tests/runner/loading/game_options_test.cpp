@@ -17,6 +17,7 @@
 #include "sprite/sprite_masks.h"
 #include "support/packed_game.h"
 #include "support/played_game.h"
+#include "system/extensions/library_calls.h"
 #include "value/ref_array.h"
 #include "vm/interpreter.h"
 
@@ -120,6 +121,8 @@ TEST_F(GameOptions, TheCommandLineWins) {
     EXPECT_TRUE(Runner_InAWindow && CommandLine.sleepMargin);
     EXPECT_FALSE(CommandLine.audioOff || Code_ExecutionOff); // the two words of -profiledump
     EXPECT_FALSE(ErrorDialogsEnabled);
+    Runner_ParseCommandLine({"zorvane", "-ext"});
+    EXPECT_TRUE(LibraryCallsSkipped);
     Runner_ParseCommandLine({"zorvane"});
-    EXPECT_FALSE(Runner_InAWindow);
+    EXPECT_FALSE(Runner_InAWindow || LibraryCallsSkipped);
 }

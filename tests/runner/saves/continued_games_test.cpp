@@ -3,6 +3,7 @@
 #include <zlib.h>
 
 #include "data/save_stream.h"
+#include "room/live_room.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/journey.h"
 #include "support/data_folder.h"
@@ -14,10 +15,9 @@ using eventful::Bytes, eventful::Save;
 
 namespace {
 
-// One that was made before saves told of references, of the numbers of elements, and of the start of a room:
-// the journey after five frames on the road.
-Bytes FirstLayout() {
-    std::ifstream file(Test_DataFolder() + "/journey.sav.zlib", std::ios::binary);
+// The journey after five frames on the road, saved by earlier versions of the engine.
+Bytes OldSave(const std::string& name) {
+    std::ifstream file(Test_DataFolder() + "/" + name + ".sav.zlib", std::ios::binary);
     const std::string packed(std::istreambuf_iterator<char>(file), {});
     Bytes bytes(1 << 16);
     uLongf length = bytes.size();
@@ -109,12 +109,56 @@ TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomBegan) {
     }
 }
 
+// The same for the end of a room.
+packer::GameBuilder Leaver(const std::string& saver) {
+    packer::GameBuilder game;
+    const auto part = [&](const std::string& name) {
+        return Note(name) + (name == saver ? pieces::Do(pieces::Call("game_save", {"s.sav"})) : "");
+    };
+    for (const std::string name : {"first", "second"})
+        game.objects.push_back(
+            {.name = name, .events = {{"RoomEnd", part(name + ".end")}, {"CleanUp", part(name + ".clean")}}});
+    game.rooms = {{.name = "room"}, {.name = "room_next", .creationCode = Note("next")}};
+    game.rooms[0].layers = {{.name = "Instances", .instances = {{"first"}, {"second"}}}};
+    return game;
+}
+constexpr char WHOLE_END[] = "first.end second.end first.clean second.clean next";
+
+TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomEnded) {
+    const OwnSaveArea area;
+    for (const std::string saver : {"first.end", "second.end", "first.clean", "second.clean"}) {
+        PlayedGame played(Leaver(saver));
+        Call("room_goto", {1});
+        EXPECT_EQ(played.FrameNotes(), WHOLE_END);
+        Call("game_load", {"s.sav"});
+        EXPECT_EQ(played.FrameNotes(2), WHOLE_END) << "saved in " << saver;
+        EXPECT_EQ(CurrentRoomIndex, 1);
+    }
+}
+
+TEST(ContinuedGame, ThatWasEndingHasItsRoomsEndBeforeIt) {
+    const OwnSaveArea area;
+    PlayedGame played(Leaver("second.end"));
+    Call("game_restart");
+    played.Frames(1);
+    Call("game_load", {"s.sav"});
+    EXPECT_EQ(played.FrameNotes(2), "first.end second.end");
+    Call("room_goto", {1});
+    EXPECT_EQ(played.FrameNotes(), WHOLE_END);
+}
+
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
     PlayedGame played(journey::Game());
-    ASSERT_TRUE(GameSave_Load(FirstLayout()));
-    const Value hero = Call("instance_find", {0, 0});
-    const auto map = int32_t(Call("layer_tilemap_get_id", {"Map"}).real);
-    Check({{"variable_instance_get", {hero, "rung"}, "2"}, {"tilemap_get", {map, 1, 0}, "3"}});
+    // The first one tells neither of references nor of the numbers of elements.
+    for (const auto& [save, known] : {std::pair("journey", "undefined"), {"journey-arranged", "struct"}}) {
+        ASSERT_TRUE(GameSave_Load(OldSave(save)));
+        const Value hero = Call("instance_find", {0, 0});
+        const auto map = int32_t(Call("layer_tilemap_get_id", {"Map"}).real);
+        Check({{"variable_instance_get", {hero, "rung"}, "2"},
+               {"variable_instance_get", {hero, "friendly"}, known},
+               {"tilemap_get", {map, 1, 0}, "3"}});
+        EXPECT_EQ(Room_Current()->room_caption, "");
+    }
 }
 
 } // namespace

@@ -3,8 +3,12 @@
 
 #include <sstream>
 
+#include "audio/voices.h"
 #include "data/buffers/buffer_table.h"
+#include "graphics/surfaces/surfaces.h"
+#include "network/async_events.h"
 #include "object/room_change_request.h"
+#include "object/time/time_sources.h"
 #include "object/variables/game_state.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
@@ -193,16 +197,8 @@ TEST_P(SavedGames, ThatAreCutOffOrDamagedLeaveTheGameAlone) {
     });
     EXPECT_EQ(accepted, 0);
 
-    // The block of an instance begins with its id, its flags and its object.
-    const int32_t id = Room_Current()->active.First()->id;
-    const uint32_t start[] = {uint32_t(id), Room_Current()->active.First()->instanceFlags};
-    const auto* block =
-        static_cast<const uint8_t*>(memmem(before.data(), before.size(), start, sizeof start));
-    ASSERT_TRUE(block);
-    const std::pair<size_t, const char*> damages[] = {
-        {0, "another version"},
-        {12, "room that does not exist"},
-        {block - before.data() + 8, "object that does not exist"}};
+    const std::pair<size_t, const char*> damages[] = {{0, "another version"},
+                                                      {12, "room that does not exist"}};
     for (const auto& [place, fault] : damages) {
         Bytes damaged = before;
         damaged[place] = 99;
@@ -242,20 +238,103 @@ TEST_P(SavedGames, WaitForTheNextStepOneAtATime) {
     EXPECT_FALSE(GameSave_PerformQueuedLoad());
 }
 
-TEST(SavedGame, OfAnotherGameIsRefusedAndNoLoadOutlivesItsGame) {
+packer::GameBuilder GameThatBeginsWith(const std::vector<std::string>& variables) {
     packer::GameBuilder game = EventfulGame(true);
+    std::string code;
+    for (const std::string& variable : variables)
+        code += Set(variable, 7);
+    game.globalCode.insert(game.globalCode.begin(), {"first", code});
+    return game;
+}
+
+TEST(SavedGame, OfAnotherGameIsRefusedAndNoLoadOutlivesItsGame) {
     Bytes bytes;
     {
-        PlayedGame played(game);
+        PlayedGame played(GameThatBeginsWith({"global.gold"}));
         bytes = Save();
         const Value buffer = Call("buffer_create", {1, int(buffer_grow), 1});
         Call("game_save_buffer", {buffer});
         Call("game_load_buffer", {buffer});
     }
-    game.globalCode.push_back({"more", Set("global.more", 1)});
-    PlayedGame played(game);
-    EXPECT_FALSE(GameSave_PerformQueuedLoad());
-    EXPECT_THAT(LogOf([&] { EXPECT_FALSE(GameSave_Load(bytes)); }), HasSubstr("other variables"));
+    const std::vector<std::vector<std::string>> updates = {{"global.gold", "global.arrows"},
+                                                           {"global.arrows"}};
+    for (const std::vector<std::string>& variables : updates) {
+        PlayedGame played(GameThatBeginsWith(variables));
+        EXPECT_FALSE(GameSave_PerformQueuedLoad());
+        EXPECT_EQ(LogOf([&] { EXPECT_FALSE(GameSave_Load(bytes)); }),
+                  "WARNING: Game load failed, Save game format has changed\n");
+    }
+}
+
+TEST(SavedGame, FindsItsVariablesInAnUpdateThatUsesThemInAnotherOrder) {
+    Bytes bytes;
+    std::string before;
+    {
+        PlayedGame played(GameThatBeginsWith({"global.gold", "global.age"}));
+        Call("variable_global_set", {"gold", 500});
+        GlobalVariableMarks[Code_Variable_Find("gold") - FIRST_NAMED_VARIABLE] = 1;
+        played.Frames(100);
+        bytes = Save();
+        before = Describe();
+    }
+    PlayedGame updated(GameThatBeginsWith({"global.age", "global.trail", "global.gold"}));
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(Describe(), before);
+    Check({{"variable_global_get", {"gold"}, "500"}, {"variable_global_get", {"age"}, "7"}});
+    EXPECT_TRUE(Variable_IsGlobalMarked(Code_Variable_Find("gold")));
+    EXPECT_FALSE(Variable_IsGlobalMarked(Code_Variable_Find("age")));
+}
+
+TEST(SavedGame, NumbersThatItsVariablesMayHoldAreNotGivenToOthers) {
+    const auto last = [] {
+        return std::vector<int32_t>{NextSurfaceId, LastVoiceId, LastTimeSourceId, NextRequestId};
+    };
+    std::vector<int32_t> before;
+    Bytes bytes;
+    {
+        PlayedGame played(EventfulGame(true));
+        NextSurfaceId += 10;
+        LastVoiceId += 20;
+        LastTimeSourceId += 30;
+        NextRequestId += 40;
+        before = last();
+        bytes = Save();
+    }
+    PlayedGame startedAnew(EventfulGame(true));
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(last(), before);
+    before[1] = ++LastVoiceId;
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(last(), before);
+}
+
+TEST(SavedGame, KeepsWhoIsHiddenOrSolidAndThoseWithoutAnObject) {
+    Bytes bytes;
+    const auto first = [](int object) {
+        return CInstance_FindById(int32_t(Call("instance_find", {object, 0}).real));
+    };
+    int32_t orphan = 0;
+    {
+        PlayedGame played(EventfulGame(true));
+        const Value object = Call("object_add");
+        orphan = int32_t(Call("instance_create_depth", {40, 30, 5, object}).real);
+        Call("variable_instance_set", {orphan, "mood", "calm"});
+        first(WALKER)->Set(INSTANCE_VISIBLE, false);
+        first(MOVER)->SetSolid(true);
+        first(MOVER)->Set(INSTANCE_VISIBLE, false);
+        first(MOVER)->Set(INSTANCE_IN_SEQUENCE); // which hides it for now
+        bytes = Save();
+    }
+    PlayedGame startedAnew(EventfulGame(true)); // which has not added the object
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_FALSE(first(WALKER)->Has(INSTANCE_VISIBLE));
+    EXPECT_TRUE(first(MOVER)->Has(INSTANCE_SOLID));
+    EXPECT_TRUE(first(MOVER)->Has(INSTANCE_VISIBLE));
+    startedAnew.Frames(2);
+    Check(
+        {{"variable_instance_get", {orphan, "mood"}, "'calm'"}, {"instance_destroy", {orphan}, "undefined"}});
+    startedAnew.Frames(1);
+    EXPECT_FALSE(CInstance_FindById(orphan));
 }
 
 TEST(SavedGame, ThatWasEndingGoesOnAndALayerDoesWithoutAShaderThatIsGone) {

@@ -35,6 +35,47 @@ TEST(FullScreen, FollowsTheScreensResolution) {
     EXPECT_EQ(GameDisplay.renderSize, screen);
 }
 
+TEST(FullScreen, IsThereBeforeTheWindowIsShown) {
+    packer::GameBuilder game = EmptyGame();
+    game.options.fullScreen = true;
+    game.rooms[0].creationCode =
+        "call.i window_get_width 0\npop.v.v global.width\n" + NoteValue("global.width");
+    const PlayedGame played(game);
+    EXPECT_EQ(PlayedGame::TakeNotes(), std::to_string(Host_ScreenSize().width));
+}
+
+TEST(MainWindow, OnlySizesThatThePlayerHasChosenAreHis) {
+    PlayedGame played(EmptyGame());
+    Window_SetSize(400, 300);
+    HostEvent sized{.kind = HostEventKind::sizingEnd, .window = GameDisplay.window, .size = {400, 300}};
+    Runner_TakeEvent(sized); // the window manager has obeyed
+    EXPECT_FALSE(GameDisplay.skipReposition);
+    played.Frames(FRAMES_UNTIL_RESET);
+    Runner_TakeEvent(sized);
+    EXPECT_EQ(GameDisplay.resetCountdown, 0);
+    sized.size = {500, 300};
+    Runner_TakeEvent(sized);
+    EXPECT_TRUE(GameDisplay.skipReposition);
+    EXPECT_EQ(GameDisplay.pendingSize, sized.size);
+}
+
+TEST(MainWindow, TheMouseStaysInAnEnlargedViewUpToItsEdges) {
+    packer::GameBuilder game = EmptyGame();
+    game.layers = false;
+    game.windowWidth = 640;
+    game.windowHeight = 480;
+    game.rooms[0].views = {{.width = 320, .height = 480, .portWidth = 320},
+                           {.x = 10, .y = 10, .width = 80, .height = 120, .portX = 320, .portWidth = 320}};
+    PlayedGame played(game);
+    const std::pair<HostPoint, HostPoint> cases[] = {
+        {{319, 0}, {319, 0}}, {{320, 0}, {10, 10}}, {{638, 479}, {90, 130}}};
+    for (const auto& [window, room] : cases) {
+        IO_OnMouseMove(window.x, window.y);
+        played.Frames(2);
+        EXPECT_EQ((HostPoint{Window_ViewsMouseGetX(0), Window_ViewsMouseGetY(0)}), room) << window.x;
+    }
+}
+
 TEST(MainWindow, AClickWithinOneFrameIsPressedAndThenReleased) {
     PlayedGame played(EmptyGame());
     played.Frames(1);

@@ -145,6 +145,33 @@ TEST(SpriteFunctions, TellAndChangeWhatASpriteIsLike) {
     EXPECT_FALSE(page->gpu);
 }
 
+TEST(SpriteFunctions, CopySpritesWithTheirMasksAndTheirSpeed) {
+    packer::GameBuilder builder = DotGame();
+    builder.sprites[0].speed = 12;
+    builder.sprites[0].collision = packer::CollisionShape::precise;
+    builder.sprites.push_back(builder.sprites[0]);
+    builder.sprites[1].name = "spr_box";
+    builder.sprites[1].collision = packer::CollisionShape::rotatedRectangle;
+    PlayedGame game(builder);
+    const auto masksOf = [](int sprite) {
+        CSprite& shown = *Sprite_Get(sprite);
+        shown.UnpackMasks();
+        return std::pair(shown.masks.pixels, shown.rotatedMask);
+    };
+    const int copy = int(Call("sprite_duplicate", {0}).real), box = int(Call("sprite_duplicate", {1}).real);
+    EXPECT_EQ(masksOf(copy), masksOf(0));
+    EXPECT_EQ(masksOf(box), masksOf(1));
+    const int merged = int(Call("sprite_duplicate", {0}).real);
+    Call("sprite_merge", {merged, copy});
+    EXPECT_EQ(masksOf(merged).first.size(), 4u * 16) << "new frames have masks of their own";
+
+    Call("sprite_set_speed", {box, 30, 0});
+    Call("sprite_collision_mask", {copy, false, 2, 0, 0, 3, 3, 2, 0}); // an ellipse
+    Call("sprite_assign", {box, copy});
+    EXPECT_EQ(masksOf(box), masksOf(copy));
+    Check({{"sprite_get_speed", {copy}, "12"}, {"sprite_get_speed", {box}, "30"}});
+}
+
 TEST(SpriteFunctions, AddFilesOfEveryFormat) {
     const OwnSaveArea files;
     PlayedGame game(DotGame());
@@ -218,6 +245,13 @@ TEST(SpriteFunctions, EditSpritesThatAreInUse) {
         {"sprite_get_number", {3}, "0"},
         {"sprite_assign", {0, 2}, none},
     });
+    // Without fetching half a gigabyte first.
+    EXPECT_EQ(
+        LogOf([&] {
+            const Value wide = Call("sprite_create_from_surface", {surface, 0, 0, 1 << 24, 8, 0, 0, 0, 0});
+            Check({{"sprite_get_number", {wide}, "0"}});
+        }),
+        "A sprite cannot have frames of 16777216 x 8 pixels\n");
     EXPECT_EQ(SavedPixels("dot.png").at(5), GREEN);
     const std::vector<uint32_t> strip = SavedPixels("strip.png");
     EXPECT_THAT((std::vector{strip.at(0) >> 24, strip.at(21), strip.at(25), strip.at(79)}),

@@ -1,11 +1,16 @@
 #include <gmock/gmock.h>
+#include <zlib.h>
 
+#include "core/byte_stream.h"
+#include "files/load_save.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/vertex_batcher.h"
+#include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"
 #include "packer/vector_data.h"
 #include "sprite/sprites.h"
-#include "sprite/vector/vector_sprites.h"
+#include "sprite/vector/vector_reading.h"
+#include "support/data_folder.h"
 #include "support/function_cases.h"
 #include "support/shown_game.h"
 
@@ -120,6 +125,31 @@ TEST(VectorSprites, ChangeColoursAndLeaveTheStateAsItWas) {
     sprite.DrawTiled(1, 5, 5, 1, 1, true, false, 0, 0, 100, 100, 0xFFFFFF, 1);
     VertexBuilder_Flush();
     EXPECT_NEAR(recorder->draws.back().As<ColourVertex>()[0].x, 105, 0.01) << "the fourth in the row";
+}
+
+TEST(VectorSprites, TakeTheAlphaOfAJpegFromBesideIt) {
+    constexpr int WITH_ALPHA = 2, WIDTH = 16, HEIGHT = 8;
+    PlayedGame game(BadgeGame());
+    const auto jpeg = LoadSave_ReadWholeFile(Test_DataFolder() + "/two_colours.jpg").value();
+    std::vector<uint8_t> alpha(WIDTH * HEIGHT, 255), packed(compressBound(alpha.size()));
+    alpha[1] = 64;
+    uLongf length = packed.size();
+    ASSERT_EQ(compress(packed.data(), &length, alpha.data(), alpha.size()), Z_OK);
+    CStream data;
+    for (size_t size : {jpeg.size(), size_t(length), size_t(0)})
+        data.WriteInt(int32_t(size));
+    data.WriteBytes(jpeg.data(), int32_t(jpeg.size()));
+    data.WriteBytes(packed.data(), int32_t(length));
+    data.WriteInt(0); // fills the last word
+
+    VectorItem item;
+    item.bitmapKind = WITH_ALPHA;
+    ByteReader reader(data.GetData(), size_t(data.GetPosition()), "picture");
+    VectorBitmap_Read(item, reader, {});
+    const auto pixels = GR_Texture_ReadPixels(GR_Texture_GetTexture(item.texture.Id()), 0, 0, WIDTH, HEIGHT);
+    ASSERT_TRUE(pixels);
+    EXPECT_EQ(pixels[0] >> 24, 255u);
+    EXPECT_EQ(pixels[1] >> 24, 64u);
 }
 
 TEST(VectorSprites, TakeFillsFromPagesAndLeaveOutWhatCannotBeDrawn) {

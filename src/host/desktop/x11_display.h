@@ -1,0 +1,16 @@
+// What the window library believes of an X display, and what is true there. Other displays need none of this.
+#pragma once
+
+#include "host/desktop/window_native.h"
+
+// Without a window manager, as on a machine that starts nothing but the game, nobody answers the library's
+// request that a window covers its screen. Back from full screen, the window wants a new size anyway.
+void X11_CoverBareScreen(HostWindow* window);
+
+// What the window has. The library goes by what it has asked for, which a window manager may have refused.
+// Other displays do as they are told, and answer nothing here.
+std::optional<HostSize> X11_GetWindowSize(HostWindow* window);
+std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window);
+
+// By which other programs know the window that the game draws into; 0 where there is none.
+unsigned long X11_GetGameWindow();
