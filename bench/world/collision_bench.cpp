@@ -143,6 +143,32 @@ void PlaceInHeap(benchmark::State& state) {
 }
 BENCHMARK(PlaceInHeap)->Arg(1000)->Arg(10000)->Arg(100000)->Unit(benchmark::kMicrosecond);
 
+// Everybody has moved, and callers ask who is near. In one heap that is everybody, and the first one will do.
+void LookRound(benchmark::State& state, bool inHeap) {
+    constexpr float RADIUS = 50;
+    Crowd crowd(state.range(0));
+    if (inHeap) std::ranges::fill(crowd.movers, Mover{});
+    World world(crowd);
+    int64_t seen = 0;
+    for (auto _ : state) {
+        for (size_t i = 0; i < crowd.movers.size(); ++i) {
+            crowd.Step(crowd.movers[i]);
+            world.instances[i]->SetPosition(crowd.movers[i].x, crowd.movers[i].y);
+        }
+        const EventPass pass;
+        for (int i = 0; i < CALLERS; ++i) {
+            const auto [x, y, dx, dy] = crowd.movers[i];
+            FoundInstances found;
+            Collision_FindEllipse(world.instances[i], x - RADIUS, y - RADIUS, x + RADIUS, y + RADIUS,
+                                  world.object, false, true, inHeap ? nullptr : &found);
+            seen += std::ssize(found);
+        }
+    }
+    state.counters["seen"] = double(seen) / double(state.iterations()) / CALLERS;
+}
+BENCHMARK_CAPTURE(LookRound, spread, false)->Arg(1000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(LookRound, heap, true)->Arg(1000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+
 // --- in Box2D ----------------------------------------------------------------------------------------------
 
 b2AABB BoxOf(const Mover& mover) { return {{mover.x, mover.y}, {mover.x + SIZE, mover.y + SIZE}}; }

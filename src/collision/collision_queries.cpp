@@ -163,11 +163,14 @@ template<class Test>
 CInstance* SelectInTurn(int32_t target, const TreeBox& area, Test test, FoundInstances* found) {
     if (target == TARGET_ALL || !IsOneOfMany() || PrepareQuery(target) != Method::tree)
         return SelectOneByOne(target, test, found);
+    // In a dense crowd the list has the answer sooner.
+    const size_t most = found ? Object_Get(target)->instancesWithDescendants.Count() / 16 : 64;
     GatheredInstances inside;
     g_CollisionTree.SearchBy(Overlaps(area), [&](CInstance* instance) {
         if (Instance_IsOfTarget(*instance, target)) inside.push_back(instance);
-        return true;
+        return inside.size() <= most;
     });
+    if (inside.size() > most) return SelectOneByOne(target, test, found);
     std::ranges::sort(inside, {}, &CInstance::turn);
     return Select(inside, test, found);
 }

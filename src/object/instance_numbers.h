@@ -46,17 +46,6 @@ template<class List> class InstanceNumbers {
         return last;
     }
 
-    // The first one of a higher rank, which must be there. Thousands who come in order are one walk.
-    Place FindAbove(Place first, Rank wanted) {
-        if (!last) Remember(first, 0);
-        for (; List::GetRank(last) <= wanted; last = List::Next(last))
-            number += List::Counts(last);
-        for (Place before; (before = List::Previous(last)) && List::GetRank(before) > wanted; last = before)
-            number -= List::Counts(before);
-        rank = List::GetRank(last);
-        return last;
-    }
-
     // It stands behind all others of its rank.
     void Join(Place place) {
         if (!List::Counts(place)) return;

@@ -93,6 +93,31 @@ void FamilyWalk::Leave(CInstance* instance) {
         if (walk->next && walk->next->item == instance) walk->Next();
 }
 
+// About one in 64, whatever pattern the turns of a family have.
+static bool IsLandmark(const CInstance& instance) {
+    return static_cast<uint64_t>(instance.turn) * 0x9E3779B97F4A7C15 >> 58 == 0;
+}
+
+InstanceFamily::Node* InstanceFamily::Add(CInstance* instance) {
+    const auto isTooLate = [=](const Node* node) { return node && node->item->turn > instance->turn; };
+    Node* before = Tail();
+    if (isTooLate(before))
+        if (const auto later = landmarks.upper_bound(instance->turn); later != landmarks.end())
+            before = later->second->previous;
+    while (isTooLate(before))
+        before = before->previous;
+    Node* node = InsertAfter(before, instance);
+    if (IsLandmark(*instance)) landmarks.emplace(instance->turn, node);
+    living.Join(node);
+    return node;
+}
+
+void InstanceFamily::Unlink(Node* node) {
+    living.Leave(node);
+    if (IsLandmark(*node->item)) landmarks.erase(node->item->turn);
+    SLinkedList::Unlink(node);
+}
+
 bool InstanceFamily::Holds(const CInstance& instance) const {
     return std::ranges::any_of(instance.familyPlaces,
                                [this](const FamilyPlace& place) { return place.list == this; });

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -57,16 +58,8 @@ using ObjectInstanceList = InstanceList<&CInstance::objectLink>;
 // The instances of an object and its descendants, in the order of their turns.
 class InstanceFamily : public SLinkedList<CInstance*> {
   public:
-    Node* Add(CInstance* instance) {
-        const bool isLast = IsEmpty() || Tail()->item->turn <= instance->turn;
-        Node* node = InsertBefore(isLast ? nullptr : living.FindAbove(Head(), instance->turn), instance);
-        living.Join(node);
-        return node;
-    }
-    void Unlink(Node* node) {
-        living.Leave(node);
-        SLinkedList::Unlink(node);
-    }
+    Node* Add(CInstance* instance); // where its turn is
+    void Unlink(Node* node);
     // An instance that changed its object is still in the old one's lists, and may be a relative of both.
     bool Holds(const CInstance& instance) const;
 
@@ -86,6 +79,7 @@ class InstanceFamily : public SLinkedList<CInstance*> {
         static int64_t GetRank(const Node* node) { return node->item->turn; }
     };
     InstanceNumbers<Living> living;
+    std::map<int64_t, Node*> landmarks; // some nodes by their turns, to find places in a crowd
 };
 
 class CObject {

@@ -27,11 +27,11 @@ template<class Item> class SLinkedList {
     Node* Head() const { return head; }
     Node* Tail() const { return tail; }
 
-    Node* Append(Item item) { return InsertBefore(nullptr, item); }
-    Node* InsertBefore(Node* position, Item item) { // null: at the end
-        Node* node = new Node{{}, position, position ? position->previous : tail, item};
-        (node->previous ? node->previous->next : head) = node;
-        (position ? position->previous : tail) = node;
+    Node* Append(Item item) { return InsertAfter(tail, item); }
+    Node* InsertAfter(Node* position, Item item) { // null stands for the place before the first one
+        Node* node = new Node{{}, position ? position->next : head, position, item};
+        (position ? position->next : head) = node;
+        (node->next ? node->next->previous : tail) = node;
         ++count;
         return node;
     }

@@ -174,7 +174,7 @@ void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& ins
     }
     // Thousands can wake at once: each layer is walked once for all of its own.
     std::ranges::sort(elements, {}, [](const LayerInstanceElement* element) {
-        return std::pair(element->layer->id, element->place);
+        return std::pair(element->layer, element->place);
     });
     const RoomLayer* layer = nullptr;
     LayerElement* next = nullptr;
