@@ -183,8 +183,9 @@ size_t Host_StackBytesLeft() {
 }
 
 // The C library would hand the top of the heap back to the system whenever it is free, and get it again
-// cleared: several times in a frame, as the graphics driver takes and frees its lists of commands. Both limits
-// are set, since it stops adapting them once it is told one. Whatever is linked with the engine begins so.
+// cleared: several times in a frame, as the graphics driver takes and frees its lists of commands. Both
+// limits are set, since it stops adapting them once it is told one. Whatever is linked with the engine begins
+// so.
 const bool heapIsKept = [] {
     constexpr int MEGABYTE = 1 << 20;
     return mallopt(M_TRIM_THRESHOLD, 64 * MEGABYTE) != 0 && mallopt(M_MMAP_THRESHOLD, 32 * MEGABYTE) != 0;
