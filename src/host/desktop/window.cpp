@@ -98,6 +98,7 @@ class SoftwareDriver {
 };
 
 void ReopenDisplay() {
+    const X11_Visit visit;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
     Events_Take(); // what it has left is not for the next one
     SDL_InitSubSystem(SDL_INIT_VIDEO);

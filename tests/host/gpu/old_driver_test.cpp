@@ -36,7 +36,7 @@ extern "C" SDL_GLContext SDL_GL_CreateContext(SDL_Window* window) {
 namespace {
 
 const char* Play() {
-    const TestDisplay display;
+    const TestDisplay display("-terminate"); // as soon as nobody is connected
     setenv("SDL_VIDEODRIVER", "x11", 1);
     unsetenv("LIBGL_ALWAYS_SOFTWARE");
     Host_Start(0, nullptr, "TestClass");
