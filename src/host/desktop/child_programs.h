@@ -9,6 +9,5 @@
 // Looks for the first word as a shell does, but no shell reads the words. Answers the process id, or -1.
 pid_t Child_Start(std::vector<std::string> words, const posix_spawn_file_actions_t& files,
                   char** environment = environ);
-int Child_MakeInput(
-    const std::string& text);     // a file that nobody else can read, for its input; -1 on failure
-void Child_Forget(pid_t process); // it may go on for longer than this program
+int Child_MakeInput(const std::string& text); // a file for its input, which nobody else reads; or -1
+void Child_Forget(pid_t process);             // it may go on for longer than this program

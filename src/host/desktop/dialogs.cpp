@@ -104,8 +104,7 @@ std::vector<std::string> Arguments(const HostQuestion& question) {
     return arguments;
 }
 
-// The program's exit code for the Escape key and for further buttons. Its own choice, 1, is a failure as
-// well.
+// How the program ends for the Escape key and for further buttons. By itself it would as after a failure.
 constexpr int LEFT = 3;
 
 // Starts the program with a pipe at its standard output, and the text at its input. Answers its process id,
@@ -122,8 +121,8 @@ pid_t Start(std::vector<std::string> arguments, int& output, const std::string& 
     const unsigned long game = X11_GetGameWindow();
     std::string owner = "WINDOWID=" + std::to_string(game);
     if (game) environment.push_back(owner.data());
-    std::string escape = "ZENITY_ESC=" + std::to_string(LEFT),
-                button = "ZENITY_EXTRA=" + std::to_string(LEFT);
+    std::string escape = "ZENITY_ESC=" + std::to_string(LEFT);
+    std::string button = "ZENITY_EXTRA=" + std::to_string(LEFT);
     environment.insert(environment.end(), {escape.data(), button.data()});
     for (char** variable = environ; *variable; ++variable)
         environment.push_back(*variable);
@@ -272,12 +271,12 @@ std::optional<int> ShowWithProgram(const HostMessage& message) {
     for (size_t i = 1; i < message.buttons.size(); ++i)
         arguments.push_back("--extra-button=" + message.buttons[i]);
     const auto ended = Run(std::move(arguments), ProgressNews(message.text));
-    if (Events_QuitIsUnderWay()) return -1;
     if (!ended) return {};
     const auto pressed = std::ranges::find(message.buttons, ended->output);
     if (pressed != message.buttons.end()) return int(pressed - message.buttons.begin());
+    if (ended->exitCode == 0) return 0;
     if (ended->exitCode == LEFT) return message.escape;
-    return ended->exitCode == 0 ? std::optional(0) : std::nullopt;
+    return Events_QuitIsUnderWay() ? std::optional(-1) : std::nullopt;
 }
 
 // --- either -----------------------------------------------------------------------------------------------

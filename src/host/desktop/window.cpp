@@ -109,7 +109,8 @@ void ReopenDisplay() {
 HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
     static bool driverSuffices = false; // one window has shown it for all that follow
     HostWindow* window = MakeWindow(description);
-    if (!window || driverSuffices || (driverSuffices = GpuContext_Prepare(window))) return window;
+    if (window && !driverSuffices) driverSuffices = GpuContext_Prepare(window);
+    if (driverSuffices || (!window && !Host_HasDisplay())) return window;
 
     const SoftwareDriver driver;
     Host_DestroyWindow(window);
