@@ -51,6 +51,8 @@ const char* Play() {
         if (Host_GetWindowSize(window) != HostSize{320, 240} || !Host_GetWindowStyle(window).resizable)
             return "another window";
         device->Close();
+        if (!device->Open(window, 320, 240)) return "not after a loss";
+        device->Close();
         Host_DestroyWindow(window);
     }
     Host_Stop();
