@@ -70,7 +70,7 @@ wzSocket::Progress wzSocket::LookUpHost(int waitMilliseconds) {
     if (type != SOCKET_UDP) SetNoDelay();
     SetLinger(true);
     connecting = CONNECTING_TCP;
-    handleIsUsed = true;
+    if (std::exchange(handleIsUsed, true)) handle.ForgetPeer();
     return handle.StartConnect(remote.address) ? IN_PROGRESS : FAILED;
 }
 
