@@ -122,7 +122,7 @@ TEST_F(DrawnText, IsAsLargeAsGamesAreTold) {
         {BLOCKS, "TA AA"},
         {LETTERS, "Hind"},
         {Font_AddSprite(0, '0', {.proportional = true, .separation = 2}), "20 12"},
-        {Font_Add("DejaVuSans", {.size = 13}), "Hind"},
+        {AddSystemFont("DejaVuSans", {.size = 13}), "Hind"},
     };
     for (const auto& [font, text] : texts) {
         Text_SetFont(font);
@@ -185,8 +185,8 @@ TEST_F(DrawnText, StandsWhereItStoodWhenItBeginsToTurn) {
             }
         }
     };
-    for (const int32_t font : {-1, int32_t(BLOCKS), int32_t(LETTERS), Font_Add("DejaVuSans", {.size = 13}),
-                               Font_AddSprite(0, '0', {})})
+    for (const int32_t font : {-1, int32_t(BLOCKS), int32_t(LETTERS),
+                               AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
         checkFont(font);
     LayersEnabled = false; // with the letters of older games
     Text_Free();
@@ -295,6 +295,9 @@ TEST(Text, IsLaidOutInFrames) {
     EXPECT_EQ(list.lines[0].width, 3 * letter + 4);
     EXPECT_EQ(list.lines[0].xOffset, (5 * letter - 4) / 2);
     EXPECT_EQ(layOut("", {.wrap = true, .lineSpacing = 5}), std::pair(0.0f, 0.0f));
+    EXPECT_EQ(layOut("  \nA", {.wrap = true, .lineSpacing = 5, .paragraphSpacing = 4}),
+              std::pair(1.0f, 2 * line + 9))
+        << "a paragraph without words is as high as any other";
 
     for (const float spacing : {0.0f, 2.0f}) {
         layOut("a bcd efgh i jk lm nop qr stu v wx yz", {.wrap = true, .letterSpacing = spacing});
@@ -317,7 +320,7 @@ TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
         Text_DrawElementLines(0, 0, lines, 0);
         return TakeCorners().front().second - plain;
     };
-    for (const int32_t font : {-1, Font_Add("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
+    for (const int32_t font : {-1, AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
         EXPECT_EQ(topOf(font), 0) << font;
     const CFontZV& letters = *Font_Get(LETTERS);
     EXPECT_EQ(topOf(LETTERS), letters.lineHeight - letters.ascender);
