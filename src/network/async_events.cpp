@@ -11,7 +11,7 @@
 
 Mutex& HttpMutex = *new Mutex("HttpMutex");
 int32_t AsyncLoadMap = -1;
-uint32_t AsyncEventsPosted = 0, AsyncEventsOver = 0;
+std::atomic<uint64_t> AsyncEventsPosted = 0, AsyncEventsOver = 0;
 std::atomic<int32_t> NextRequestId = 0;
 
 // --- the list ---

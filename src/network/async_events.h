@@ -26,7 +26,7 @@ void AsyncEvent_PostWithBuffer(int map, int buffer, int kind);
 void AsyncEvent_FreeBuffer(int index);
 
 // How many were ready so far, and how many of those, in the same order, are over.
-extern uint32_t AsyncEventsPosted, AsyncEventsOver;
+extern std::atomic<uint64_t> AsyncEventsPosted, AsyncEventsOver;
 
 // The frame's stage: runs the events of all finished entries.
 void AsyncEvent_Process();

@@ -136,7 +136,10 @@ void CFontZV::DrawLine(float x, float y, const char32_t* text, uint32_t colour, 
 
 void CFontZV::DrawLineSpaced(float x, float y, const TextLine& line, uint32_t colour, float alpha,
                              float letterSpacing) {
-    const float top = y + (float(lineHeight) - float(ascender) - float(ascenderOffset)) * scaleY;
+    // Only fonts of the data file have an ascender.
+    const bool isOfDataFile = page && !ownedPage;
+    const float drop = isOfDataFile ? float(lineHeight) - float(ascender) : 0;
+    const float top = y + (drop - float(ascenderOffset)) * scaleY;
     DrawPlain(*this, {x, top}, line.text, {.letter = letterSpacing, .gap = line.gap}, colour, alpha);
 }
 
@@ -164,18 +167,12 @@ void CFontZV::DrawLineTransformed(float x, float y, const char32_t* text, float 
                        words);
         });
     ForEachGlyph(*this, text, spacing, [&](const FontGlyph& glyph, float pen) {
-        const Point at = direction.Down(direction.Along(start, pen + float(glyph.offset) * xScale),
-                                        -float(glyph.above) * yScale);
-        const Point left{at.x - 1, at.y + 1};
-        const Point right = direction.Along(left, float(glyph.width + 2) * xScale);
-        const float height = float(glyph.height + 2) * yScale;
-        const auto grown = [](Point corner, float border) {
-            return Point{corner.x + border, corner.y + border};
-        };
-        sheet.Draw(glyph,
-                   {grown(left, -border), grown(right, -border), grown(direction.Down(right, height), border),
-                    grown(direction.Down(left, height), border)},
-                   words);
+        const Point left =
+            direction.Down(direction.Along(start, pen + float(glyph.offset - 1) * xScale - border),
+                           -float(glyph.above + 1) * yScale - border);
+        const Point right = direction.Along(left, float(glyph.width + 2) * xScale + 2 * border);
+        const float height = float(glyph.height + 2) * yScale + 2 * border;
+        sheet.Draw(glyph, {left, right, direction.Down(right, height), direction.Down(left, height)}, words);
     });
 }
 

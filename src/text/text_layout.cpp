@@ -47,8 +47,9 @@ class FrameLayout {
         for (char32_t* word = text; word < end;) {
             char32_t* wordEnd = std::find(word, end, U' ');
             const float wordWidth = WidthOf(word, wordEnd);
-            if (width + wordWidth <= float(frame.width)) {
-                width += wordWidth + (words > 0 ? betweenWords : 0);
+            const float before = words > 0 ? betweenWords : 0;
+            if (width + before + wordWidth <= float(frame.width)) {
+                width += before + wordWidth;
                 ++words;
             } else if (words > 0) {
                 word[-1] = 0;
@@ -107,7 +108,8 @@ class FrameLayout {
     const CFontZV& font = Text_SelectFont();
     TStringList& list;
     const TextFrame& frame;
-    const float betweenWords = font.TextWidthN(U" ", 1, 0) + frame.letterSpacing;
+    // The letter before the space has its spacing as well.
+    const float betweenWords = font.TextWidthN(U" ", 1, 0) + 2 * frame.letterSpacing;
     float y = 0, widest = 0;
 };
 

@@ -90,9 +90,11 @@ namespace {
 
 class DrawnText : public RecordedDrawing {
   protected:
+    using Corners = std::vector<std::pair<float, float>>;
+
     // The upper left corner of each glyph that was drawn.
-    std::vector<std::pair<float, float>> TakeCorners() {
-        std::vector<std::pair<float, float>> corners;
+    Corners TakeCorners() {
+        Corners corners;
         for (const GpuRecordedDraw& draw : TakeDraws()) {
             const auto vertices = draw.As<TexturedVertex>();
             for (size_t i = 0; i < vertices.size(); i += 6)
@@ -160,6 +162,35 @@ TEST_F(DrawnText, IsAlignedByWholePixels) {
     EXPECT_EQ(Text_SelectFont().faceName, "DejaVu Sans Mono");
     CallBuiltin(table, "draw_set_font", Real(BLOCKS));
     EXPECT_EQ(CallBuiltin(table, "draw_get_font").real, -1);
+}
+
+TEST_F(DrawnText, StandsWhereItStoodWhenItBeginsToTurn) {
+    const auto cornersAt = [&](const TextTransform& transform) {
+        Text_DrawTransformed(100, 100, "AT 102\nTA", {}, transform);
+        Corners corners;
+        for (const GpuRecordedDraw& draw : TakeDraws())
+            for (const TexturedVertex& vertex : draw.As<TexturedVertex>())
+                corners.emplace_back(vertex.x, vertex.y);
+        return corners;
+    };
+    const auto checkFont = [&](int32_t font) {
+        Text_SetFont(font);
+        for (const auto& [xScale, yScale] : {std::pair(1.0f, 1.0f), {4.0f, 3.0f}, {-2.0f, 1.0f}}) {
+            const Corners upright = cornersAt({xScale, yScale, 0}),
+                          turned = cornersAt({xScale, yScale, 0.01f});
+            ASSERT_EQ(upright.size(), turned.size());
+            for (size_t i = 0; i < upright.size(); ++i) {
+                EXPECT_NEAR(upright[i].first, turned[i].first, 0.1) << font << " " << xScale;
+                EXPECT_NEAR(upright[i].second, turned[i].second, 0.1) << font << " " << xScale;
+            }
+        }
+    };
+    for (const int32_t font : {-1, int32_t(BLOCKS), int32_t(LETTERS),
+                               AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
+        checkFont(font);
+    LayersEnabled = false; // with the letters of older games
+    Text_Free();
+    checkFont(-1);
 }
 
 TEST_F(DrawnText, OfAScaledFontEndsInItsLastColour) {
@@ -267,4 +298,31 @@ TEST(Text, IsLaidOutInFrames) {
     EXPECT_EQ(layOut("  \nA", {.wrap = true, .lineSpacing = 5, .paragraphSpacing = 4}),
               std::pair(1.0f, 2 * line + 9))
         << "a paragraph without words is as high as any other";
+
+    for (const float spacing : {0.0f, 2.0f}) {
+        layOut("a bcd efgh i jk lm nop qr stu v wx yz", {.wrap = true, .letterSpacing = spacing});
+        for (const TextLine& line : list.lines) {
+            const size_t length = std::char_traits<char32_t>::length(line.text);
+            EXPECT_EQ(line.width, Text_SelectFont().TextWidthN(line.text, length, spacing));
+            EXPECT_LE(line.width, 8 * letter);
+        }
+    }
+}
+
+// Only fonts of the data file say where their letters stand on the line.
+TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
+    const auto topOf = [&](int32_t font) {
+        Text_SetFont(font);
+        Text_Draw(0, 0, "1");
+        const float plain = TakeCorners().front().second;
+        TStringList lines;
+        Text_LayoutElement("1", lines, {});
+        Text_DrawElementLines(0, 0, lines, 0);
+        return TakeCorners().front().second - plain;
+    };
+    for (const int32_t font : {-1, AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
+        EXPECT_EQ(topOf(font), 0) << font;
+    const CFontZV& letters = *Font_Get(LETTERS);
+    EXPECT_EQ(topOf(LETTERS), letters.lineHeight - letters.ascender);
+    EXPECT_NE(topOf(LETTERS), 0);
 }

@@ -162,6 +162,15 @@ HostResult HostSocket::StartConnect(HostAddress address) {
     return result.error == EINPROGRESS || result.error == ECONNREFUSED ? HostResult{} : result;
 }
 
+// Until then it also sends from the address that leads to this peer, and may reach no other from there.
+void HostSocket::ForgetPeer() {
+    const std::optional<HostAddress> before = LocalAddress();
+    const sockaddr nobody{.sa_family = AF_UNSPEC};
+    connect(handle, &nobody, sizeof nobody);
+    // A port that the system has chosen is gone with the peer.
+    if (before && LocalAddress().value_or(*before).port == 0) (void)Bind({HostAddress::ANY, before->port});
+}
+
 HostSocket::Connection HostSocket::PollConnected(int waitMilliseconds) {
     if (!IsOpen()) return FAILED;
     pollfd entry{handle, POLLOUT};

@@ -65,6 +65,7 @@ class HostSocket {
                      HostAddress& peer); // moves no bytes, but may have to wait as they do
 
     HostResult StartConnect(HostAddress address);
+    void ForgetPeer(); // of a UDP socket, which keeps its port
     Connection PollConnected(int waitMilliseconds = 0);
 
     HostMoved Send(std::span<const uint8_t> bytes);

@@ -18,12 +18,56 @@ constexpr int64_t MOST_WAITING_BYTES = 64 << 20;
 std::atomic<int> WaitingPackets = 0;
 std::atomic<int64_t> WaitingBytes = 0;
 
-// Its map is made only when its turn has come. Thousands wait in a busy frame, and a map takes 4 KB.
-class DataEvent final : public HTTP_REQ_CONTEXT {
+// Tells of a connection, and comes to nothing when the socket has another one by then, which game code would
+// take it for. Its map is made only when its turn has come. Thousands wait in a busy frame, and a map takes
+// 4 KB.
+class ConnectionEvent : public HTTP_REQ_CONTEXT {
+  protected:
+    ConnectionEvent(const wzSocket& socket, SharedConnection connection)
+        : HTTP_REQ_CONTEXT(nullptr, 0, Complete, nullptr, nullptr, true), socketId(socket.id),
+          port(socket.port), address(socket.address), connection(std::move(connection)) {}
+
+    virtual int MakeMap() = 0;
+
+    const int32_t socketId;
+    const int32_t port;
+    const std::string address;
+
+  private:
+    static int Complete(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
+        auto& event = *static_cast<ConnectionEvent*>(request);
+        if (event.connection && event.connection->isOver) return 0;
+        map = event.MakeMap();
+        return ASYNC_NETWORKING;
+    }
+
+    const SharedConnection connection; // null: the event holds whatever the socket does
+};
+
+class ConnectResultEvent final : public ConnectionEvent {
+  public:
+    ConnectResultEvent(const wzSocket& socket, bool succeeded)
+        : ConnectionEvent(socket, socket.connection), succeeded(succeeded) {
+        status = REQUEST_FINISHED; // from here on the main thread may delete it
+    }
+
+  private:
+    int MakeMap() override {
+        return DsMap_CreateWithValues({{"type", int(NETWORK_CONNECT_RESULT)},
+                                       {"socket", socketId},
+                                       {"id", socketId},
+                                       {"succeeded", succeeded},
+                                       {"ip", address.c_str()},
+                                       {"port", port}});
+    }
+
+    const bool succeeded;
+};
+
+class DataEvent final : public ConnectionEvent {
   public:
     DataEvent(const wzSocket& socket, ByteSpan bytes, MessageType message)
-        : HTTP_REQ_CONTEXT(nullptr, 0, Complete, nullptr, nullptr, true), socketId(socket.id),
-          port(socket.port), address(socket.address), message(message),
+        : ConnectionEvent(socket, socket.type == SOCKET_UDP ? nullptr : socket.connection), message(message),
           payload(std::make_unique<Buffer_Standard>(int(bytes.size()), buffer_fixed, 1)),
           size(payload->size) {
         std::copy_n(bytes.data(), size, payload->data);
@@ -31,7 +75,7 @@ class DataEvent final : public HTTP_REQ_CONTEXT {
         payload->belongsToEvent = true;
         ++WaitingPackets;
         WaitingBytes += size;
-        status = REQUEST_FINISHED; // from here on the main thread may delete it
+        status = REQUEST_FINISHED;
     }
     ~DataEvent() override {
         --WaitingPackets;
@@ -40,22 +84,18 @@ class DataEvent final : public HTTP_REQ_CONTEXT {
     }
 
   private:
-    static int Complete(HTTP_REQ_CONTEXT* request, void*, int32_t& map) {
-        auto& event = *static_cast<DataEvent*>(request);
-        event.buffer = Buffer_Add(std::move(event.payload));
-        map = DsMap_CreateWithValues({{"type", int(NETWORK_DATA)},
-                                      {"id", event.socketId},
-                                      {"buffer", event.buffer},
-                                      {"size", event.size},
-                                      {"ip", event.address.c_str()},
-                                      {"port", event.port}});
-        if (event.message != MESSAGE_NONE) DsMap_AddReal(map, "message_type", event.message);
-        return ASYNC_NETWORKING;
+    int MakeMap() override {
+        buffer = Buffer_Add(std::move(payload));
+        const int map = DsMap_CreateWithValues({{"type", int(NETWORK_DATA)},
+                                                {"id", socketId},
+                                                {"buffer", buffer},
+                                                {"size", size},
+                                                {"ip", address.c_str()},
+                                                {"port", port}});
+        if (message != MESSAGE_NONE) DsMap_AddReal(map, "message_type", message);
+        return map;
     }
 
-    const int32_t socketId;
-    const int32_t port;
-    const std::string address;
     const MessageType message;
     std::unique_ptr<IBuffer> payload;
     const int32_t size;
@@ -75,17 +115,11 @@ void Network_PostConnectEvent(int serverId, const wzSocket& client, bool connect
 }
 
 void Network_PostConnectResult(const wzSocket& socket, bool succeeded) {
-    AsyncEvent_Post(DsMap_CreateWithValues({{"type", int(NETWORK_CONNECT_RESULT)},
-                                            {"socket", socket.id},
-                                            {"id", socket.id},
-                                            {"succeeded", succeeded},
-                                            {"ip", socket.address.c_str()},
-                                            {"port", socket.port}}),
-                    ASYNC_NETWORKING);
+    new ConnectResultEvent(socket, succeeded); // the list owns it
 }
 
 void Network_PostDataEvent(const wzSocket& socket, ByteSpan payload, MessageType message) {
-    new DataEvent(socket, payload, message); // the list owns it
+    new DataEvent(socket, payload, message);
 }
 
 int Network_EventAllowance() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/consoles.h"
+#include "network/async_events.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
 #include "network/sockets/socket_table.h"
@@ -150,9 +151,18 @@ void wzServer::AcceptWaiting() {
 }
 
 bool wzServer::FindPlace(wzSocket& client) {
-    if (ClientCount() >= clientLimit) return false;
+    if (ClientCount() >= clientLimit && !MakeRoom()) return false;
     if (!client.debugConnection) return Socket_AddAccepted(client);
     client.packetBuffer = std::make_unique<Buffer_Standard>(PACKET_BUFFER_SIZE, buffer_grow, 1);
+    return true;
+}
+
+// One who is only here for an answer goes first: it may be the newcomer, who joins again.
+bool wzServer::MakeRoom() {
+    const auto done = std::ranges::find_if(clients, [](const auto& client) { return client->PeerIsDone(); });
+    if (done == clients.end()) return false;
+    ReportLeaving(**done);
+    RemoveClient(**done);
     return true;
 }
 
@@ -170,6 +180,7 @@ void wzServer::Admit(wzSocket& client) {
         Debug_OnConnected();
     } else {
         Network_PostConnectEvent(id, client, true);
+        client.lastEvent = AsyncEventsPosted;
     }
 }
 
@@ -205,7 +216,11 @@ size_t wzServer::AcceptReply(wzSocket& client, ByteSpan bytes) {
 }
 
 void wzServer::HandleData(wzSocket& client, ByteSpan packet, MessageType message) {
-    if (!client.debugConnection || !Packet_IsForDebugger(packet)) return client.Deliver(packet, message);
+    if (!client.debugConnection || !Packet_IsForDebugger(packet)) {
+        client.Deliver(packet, message);
+        client.lastEvent = AsyncEventsPosted;
+        return;
+    }
     client.packetBuffer->Seek(BUFFER_SEEK_START, 0);
     ProcessDebugPacket(client, packet);
 }

@@ -39,6 +39,7 @@ class wzServer : public EngineObject {
     void ProcessTCP();
     void AcceptWaiting();
     bool FindPlace(wzSocket& client);
+    bool MakeRoom();
     void Welcome(wzSocket& client);
     void Admit(wzSocket& client);
     void Serve(wzSocket& client, bool readable);

@@ -136,6 +136,7 @@ int wzSocket::SetTimeouts(int receiveMilliseconds, int sendMilliseconds) {
 // Nothing of this connection may reach the next one of the same socket.
 void wzSocket::CloseHandle() {
     handle.Close();
+    handleIsUsed = false;
     webClient.reset();
     connecting = NOT_CONNECTING;
     unsent.Clear();
@@ -167,6 +168,18 @@ bool wzSocket::HasLeft() {
     if (SendRest()) return false;
     handle.EndSending();
     return peerHasEnded || !handle.HasUnsent();
+}
+
+// The connection goes as that of a destroyed socket does, and this one is as new.
+void wzSocket::LeaveConnection() {
+    auto former = std::make_unique<wzSocket>(type);
+    former->handle = std::move(handle);
+    former->webClient = std::move(webClient);
+    former->connecting = connecting;
+    former->abortiveClose = abortiveClose;
+    std::swap(former->unsent, unsent);
+    Socket_LetGo(std::move(former));
+    CloseHandle();
 }
 
 void Socket_LetGo(std::unique_ptr<wzSocket> socket) {

@@ -32,6 +32,12 @@ enum ClientState { CLIENT_NONE, CLIENT_GREETED, CLIENT_CONNECTED, CLIENT_CLOSED,
 
 enum MessageType { MESSAGE_NONE = 0, MESSAGE_BINARY = 1, MESSAGE_TEXT = 2 }; // of WebSocket messages
 
+// Shared by a socket and the events that tell of this connection of it.
+struct SocketConnection {
+    bool isOver = false; // the socket has begun another one
+};
+using SharedConnection = std::shared_ptr<SocketConnection>;
+
 extern int32_t g_network_connect_timeout; // milliseconds
 extern bool g_network_async_connect;      // connects answer at once, and end in an event
 extern bool NetworkDebug;                 // "-networkdebug": packets are dumped to the debug console
@@ -73,7 +79,8 @@ class wzSocket : public EngineObject {
                    ByteSpan bytes); // waits with them until the host is found
     int Broadcast(int remotePort, ByteSpan bytes);
 
-    // --- socket_connecting.cpp: 0 when connected, or on the way there with g_network_async_connect ---
+    // --- socket_connecting.cpp: 0 when connected, or on the way there with g_network_async_connect. What the
+    // socket was connected to before, it leaves ---
 
     int Connect(const char* host, int remotePort);
     int ConnectWrap(const char* host, int remotePort, bool handshake);
@@ -88,10 +95,12 @@ class wzSocket : public EngineObject {
     int SendWebSocket(ByteSpan bytes, bool framed, bool text);                 // without
     int SendMessage(ByteSpan bytes); // of the handshake: as they are, or as a binary message
 
-    // Hands on what a stream has received, as far as a frame has room. False when the connection has ended.
+    // Hands on what a stream has received, as far as a frame has room. False when the connection has ended. A
+    // peer may have ended only its own sending and wait for an answer: game code first hears all of it.
     bool Process();
     // Process has work, even when nothing new has come.
     bool HasBacklog() const { return backlog || doubtSince >= 0; }
+    bool PeerIsDone() const { return peerHasEnded && !backlog; } // nothing more will come
     void ProcessUDP();
     void Deliver(ByteSpan packet, MessageType message); // to game code
 
@@ -102,11 +111,13 @@ class wzSocket : public EngineObject {
     int32_t port = 0;      // theirs too, except for a server's client, which has the server's
     int32_t otherPort = 0; // of a server's client
     bool reliable = false;
-    int64_t connectStart = 0; // when the connect, a step of its handshake, or a server's wait began
+    SharedConnection connection; // null before the first connect
+    int64_t connectStart = 0;    // when the connect, a step of its handshake, or a server's wait began
 
     // Of a server's clients.
     wzServer* owner = nullptr;
     ClientState state = CLIENT_NONE;
+    uint64_t lastEvent = 0;    // that tells of it, as AsyncEventsPosted counts them
     bool speaksFrames = false; // of a WebSocket, after the upgrade
     bool debugConnection = false;
     std::unique_ptr<IBuffer> packetBuffer; // for the debugger's replies
@@ -132,8 +143,10 @@ class wzSocket : public EngineObject {
     int SetLinger(bool abortive);
     void Receive(ByteQueue& queue);
     void SendWaitingDatagrams();
+    void LeaveConnection();
 
     // socket_connecting.cpp
+    void BeginConnection();
     bool StartWebSocket(const char* text, int remotePort, std::string& host);
     Progress LookUpHost(int waitMilliseconds = 0);
     bool WaitForTcp();
@@ -166,6 +179,7 @@ class wzSocket : public EngineObject {
     bool hasLastWords = false;
 
     Connecting connecting = NOT_CONNECTING;
+    bool handleIsUsed = false; // for a connect. A stream's can be used but once
     std::string wantedHost;
     bool handshakeWanted = false;
 

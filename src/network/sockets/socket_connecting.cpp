@@ -31,11 +31,20 @@ bool wzSocket::ConnectTimedOut() const {
 
 // --- starting, and waiting for the end ---
 
+// Datagrams have no connection that would have to end, and go on from the same port.
+void wzSocket::BeginConnection() {
+    if (connection) connection->isOver = true;
+    connection = std::make_shared<SocketConnection>();
+    if (webClient || (handleIsUsed && type != SOCKET_UDP)) LeaveConnection();
+    address.clear();
+    connectStart = Timing_Time();
+}
+
 int wzSocket::Connect(const char* host, int remotePort) {
+    BeginConnection();
     wantedHost = host;
     port = remotePort;
     handshakeWanted = peerHasEnded = false;
-    connectStart = Timing_Time();
     connecting = LOOKING_UP;
     if (LookUpHost() == FAILED || !(g_network_async_connect || WaitForTcp())) {
         GiveUpConnecting();
@@ -61,6 +70,7 @@ wzSocket::Progress wzSocket::LookUpHost(int waitMilliseconds) {
     if (type != SOCKET_UDP) SetNoDelay();
     SetLinger(true);
     connecting = CONNECTING_TCP;
+    if (std::exchange(handleIsUsed, true)) handle.ForgetPeer();
     return handle.StartConnect(remote.address) ? IN_PROGRESS : FAILED;
 }
 
@@ -104,8 +114,7 @@ bool wzSocket::StartWebSocket(const char* text, int remotePort, std::string& hos
     }
     if (remotePort != 0) url->port = remotePort;
     host = url->host;
-    CloseHandle();
-    connectStart = Timing_Time();
+    BeginConnection();
     webClient = std::make_unique<WebSocketClient>(id, std::move(*url));
     connecting = CONNECTING_WEB;
     return true;

@@ -6,6 +6,7 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
+#include "network/async_events.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
 #include "network/sockets/reliable_udp.h"
@@ -105,7 +106,7 @@ bool wzSocket::Process() {
         CutPackets();
     }
     if (broken && !owner) CloseHandle();
-    return !broken && !closeSent && (backlog || !peerHasEnded);
+    return !broken && !closeSent && !(PeerIsDone() && AsyncEventsOver >= lastEvent);
 }
 
 void wzSocket::ProcessClientMessages(bool mayRead) {

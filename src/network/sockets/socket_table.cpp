@@ -16,10 +16,10 @@ struct SocketSlot {
     std::unique_ptr<wzSocket> socket;
     std::unique_ptr<wzServer> server;
     wzSocket* accepted = nullptr;
-    uint32_t eventsToWaitFor = 0; // when it is free: they may still tell of whoever had the number
+    uint64_t eventsToWaitFor = 0; // when it is free: they may still tell of whoever had the number
 
     bool IsFree() const { return !socket && !server && !accepted; }
-    bool IsUnknown() const { return IsFree() && int32_t(AsyncEventsOver - eventsToWaitFor) >= 0; }
+    bool IsUnknown() const { return IsFree() && AsyncEventsOver >= eventsToWaitFor; }
     void Free() { *this = {.eventsToWaitFor = AsyncEventsPosted}; }
 };
 

@@ -212,7 +212,7 @@ TEST_F(Http, WhatTheGameTellsAServerAtItsEndArrives) {
     std::atomic<int> told = 0;
     const WebServer server([&](Connection& connection) {
         const std::string request = connection.ReadRequest();
-        if (request.starts_with("GET")) return connection.WaitForEnd();
+        if (!request.starts_with("POST")) return connection.WaitForEnd();
         ++told;
         connection.Write(HttpAnswer("ok"));
     });
@@ -221,7 +221,7 @@ TEST_F(Http, WhatTheGameTellsAServerAtItsEndArrives) {
         Ask("http_post_string", {server.Url().c_str(), "score=120"});
     }
     Http_StopDownloads();
-    Http_StopAll();
+    Http_StopAll(60'000'000);
     EXPECT_EQ(told, 10);
 }
 

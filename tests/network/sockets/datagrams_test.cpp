@@ -62,6 +62,23 @@ TEST_F(Datagrams, EachIsOneEventWithItsSender) {
     EXPECT_THAT(DataOf(Await(3)), ElementsAre("one", "too", Pattern(65'000)));
 }
 
+TEST_F(Datagrams, WhoConnectsAgainSpeaksFromTheSamePort) {
+    const int servers[] = {Ask("network_create_server", {UDP, 0, 1}),
+                           Ask("network_create_server", {UDP, 0, 1})};
+    for (const int socket :
+         {Ask("network_create_socket", {UDP}), Ask("network_create_socket_ext", {UDP, 0})}) {
+        int port = 0;
+        for (const int server : servers) {
+            EXPECT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", PortOf(server)}), 0);
+            EXPECT_EQ(Ask("network_send_raw", {socket, BufferOf("hello"), 5}), 5);
+            const NetworkEvent event = AwaitOne();
+            EXPECT_EQ(event.Number("id"), server);
+            EXPECT_TRUE(port == 0 || port == event.Number("port"));
+            port = event.Number("port");
+        }
+    }
+}
+
 TEST_F(Datagrams, ReliablePacketsAreSentAgainUntilTheyAreAcknowledged) {
     const int socket = ReliableSocket();
     EXPECT_EQ(Send(socket, peer.Port(), "a"), 1);

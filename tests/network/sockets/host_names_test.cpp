@@ -93,6 +93,17 @@ TEST_F(HostNames, ConnectsThatDoNotWaitLookUpInTheBackground) {
     EXPECT_EQ(AwaitOne()["type"], "1");
     EXPECT_EQ(AwaitOne().Show({"type", "succeeded", "ip"}), "4 1 127.0.0.1");
 
+    // Who changes his mind hears only of the last one.
+    Ask("network_connect_async", {client, Host("slow.mistake").c_str(), 1});
+    Ask("network_connect_async", {client, "127.0.0.1", PortOf(server)});
+    std::string types;
+    for (const NetworkEvent& event : Await(3))
+        types += event["type"];
+    EXPECT_EQ(types, "214");
+    MayAnswer.release();
+    Settle();
+    EXPECT_THAT(events, IsEmpty());
+
     Check({{"network_resolve", {Host("some.example").c_str()}, "'127.0.0.1'"},
            {"network_resolve", {Host("nobody").c_str()}, "''"}});
     EXPECT_EQ(

@@ -99,6 +99,46 @@ TEST_F(Streams, ConnectsThatDoNotWaitEndInAnEvent) {
     EXPECT_THAT(events, IsEmpty());
 }
 
+TEST_F(Streams, WhoConnectsAgainLeavesTheOldServer) {
+    constexpr int SIZE = 6'000'000;
+    for (const bool async : {false, true}) {
+        StartServer(true);
+        Peer match = Bound(HostSocket::TCP);
+        const int socket = NewSocket();
+        ASSERT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", port}), 0);
+        client = AwaitOne().Number("socket");
+
+        // Its last words still arrive there, and what has come from there is not taken for the new server's.
+        ASSERT_EQ(Ask("network_send_raw", {socket, BufferOf(Pattern(SIZE)), SIZE}), SIZE);
+        Ask("network_send_raw", {client, BufferOf("from the lobby"), 14});
+        Network_Update();
+        if (async) {
+            Ask("network_connect_async", {socket, "127.0.0.1", port}); // changes its mind at once
+            Ask("network_connect_raw_async", {socket, "127.0.0.1", match.Port()});
+        } else {
+            ASSERT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", match.Port()}), 0);
+        }
+        Peer there = match.Accept();
+        there.Send("from the match");
+        std::string lastWords, heard;
+        RunUntil([&] {
+            for (const NetworkEvent& event : std::exchange(events, {})) {
+                if (event["id"] == std::to_string(socket)) heard += event["succeeded"] + event.data + "|";
+                if (event["id"] == std::to_string(client)) lastWords += event.data;
+            }
+            return lastWords.size() == SIZE && heard.ends_with("match|");
+        });
+        EXPECT_TRUE(lastWords == Pattern(SIZE));
+        EXPECT_EQ(heard, async ? "1|nonefrom the match|" : "nonefrom the match|");
+
+        match.socket.Close();
+        EXPECT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", ClosedPort()}), -1);
+        EXPECT_EQ(there.ReadToEnd(), "");
+        Call("network_destroy", {server});
+        events.clear();
+    }
+}
+
 // Else the next one would hear what was meant for it.
 TEST_F(Streams, ANumberRestsUntilNoEventTellsOfItsOwner) {
     const int socket = NewSocket();
@@ -292,6 +332,27 @@ TEST_F(Streams, WhatIsSentLastArrivesWhenAGameEnds) {
         RunUntil([&] { return count.wait_for(std::chrono::seconds(0)) == std::future_status::ready; });
         EXPECT_EQ(count.get(), size_t(SIZE));
     }
+}
+
+TEST_F(Streams, WhoHasSentAllItHasToSayMayStillBeAnswered) {
+    StartServer(true, 1);
+    Peer peer = Join();
+    peer.Send(Packet("a long") + Packet("question"));
+    peer.socket.EndSending();
+    EXPECT_THAT(DataOf(Await(2)), ElementsAre("a long", "question"));
+    EXPECT_EQ(Ask("network_send_packet", {client, BufferOf("answer"), 6}), 18);
+    EXPECT_EQ(AwaitOne()["type"], "2");
+    EXPECT_EQ(peer.ReadToEnd(), Packet("answer"));
+
+    // But it keeps nobody out.
+    Peer other = Join();
+    other.Send("bye");
+    other.socket.EndSending();
+    Peer next(this, port);
+    std::string types;
+    for (const NetworkEvent& event : Await(3))
+        types += event["type"];
+    EXPECT_EQ(types, "321");
 }
 
 TEST_F(Streams, AThousandClientsComeTalkAndLeave) {
