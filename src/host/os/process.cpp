@@ -1,8 +1,11 @@
 #include "host/os/process.h"
 
 #include <SDL.h>
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -13,9 +16,11 @@
 #include <malloc.h>
 #include <memory>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/resource.h>
+#include <sys/sysinfo.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -131,6 +136,26 @@ bool Host_HasDisplay() {
 
 void Host_AllowDialogs(bool allowed) { dialogsAllowed = allowed; }
 bool Host_DialogsAllowed() { return dialogsAllowed; }
+
+namespace {
+
+// Containers limit the time rather than the processors.
+int ProcessorsInShareOfTime() {
+    double quota = 0, period = 0;
+    if (!(std::ifstream("/sys/fs/cgroup/cpu.max") >> quota >> period)) { // which may say "max"
+        std::ifstream("/sys/fs/cgroup/cpu/cpu.cfs_quota_us") >> quota;
+        std::ifstream("/sys/fs/cgroup/cpu/cpu.cfs_period_us") >> period;
+    }
+    return quota > 0 && period > 0 ? static_cast<int>(std::ceil(quota / period)) : INT_MAX;
+}
+
+} // namespace
+
+int Host_ProcessorCount() {
+    cpu_set_t usable;
+    const int count = sched_getaffinity(0, sizeof usable, &usable) == 0 ? CPU_COUNT(&usable) : get_nprocs();
+    return std::min(count, ProcessorsInShareOfTime());
+}
 
 int Host_GetOSVersion() {
     utsname system{};
