@@ -17,7 +17,7 @@ packages_to_test=(
   ccache mold
   libgtest-dev libgmock-dev libssl-dev
   vkd3d-compiler spirv-cross
-  xvfb xdotool ffmpeg
+  xvfb xdotool ffmpeg fonts-dejavu-extra
   libbenchmark-dev liblua5.4-dev libsdl2-mixer-dev
 )
 

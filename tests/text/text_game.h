@@ -3,6 +3,8 @@
 #pragma once
 
 #include <memory>
+#include <stdexcept>
+#include <string>
 
 #include "core/game_format.h"
 #include "script/game_code.h"
@@ -68,3 +70,12 @@ class LoadedTextGame {
 
     PackedGame packed;
 };
+
+// A font of the system, without which a test has nothing to look at.
+inline int32_t AddSystemFont(const char* name, const FontFileStyle& style) {
+    const int32_t font = Font_Add(name, style);
+    if (font < 0)
+        throw std::runtime_error(std::string("the font ") + name +
+                                 " is missing: on Debian, fonts-dejavu-core and fonts-dejavu-extra have it");
+    return font;
+}

@@ -120,7 +120,7 @@ TEST_F(DrawnText, IsAsLargeAsGamesAreTold) {
         {BLOCKS, "TA AA"},
         {LETTERS, "Hind"},
         {Font_AddSprite(0, '0', {.proportional = true, .separation = 2}), "20 12"},
-        {Font_Add("DejaVuSans", {.size = 13}), "Hind"},
+        {AddSystemFont("DejaVuSans", {.size = 13}), "Hind"},
     };
     for (const auto& [font, text] : texts) {
         Text_SetFont(font);
