@@ -6,10 +6,10 @@
 #include <fstream>
 #include <sched.h>
 
+#include "../drawing/bench_display.h"
 #include "audio/audio.h"
 #include "audio/mixer/al_context.h"
 #include "audio/sounds.h"
-#include "drawing/bench_display.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
 #include "packer/image_blocks.h"
@@ -40,7 +40,7 @@ void DecodeSounds(benchmark::State& state) {
     WZOpenAL::WZOpenAL_Open();
     AudioEnabled = true;
     for (int number = 0; number < 600; ++number)
-        Sounds.assets.push_back(std::make_unique<CSound>())->decodeOnLoad = true;
+        Sounds.assets.emplace_back(std::make_unique<CSound>())->decodeOnLoad = true;
     for (auto _ : state) {
         state.PauseTiming();
         for (const auto& sound : Sounds.assets) {
