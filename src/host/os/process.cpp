@@ -216,6 +216,20 @@ const bool heapIsKept = [] {
     return mallopt(M_TRIM_THRESHOLD, 64 * MEGABYTE) != 0 && mallopt(M_MMAP_THRESHOLD, 32 * MEGABYTE) != 0;
 }();
 
+// What games take while they start comes in pages of 2 MB where the system has them. Getting it in thousands
+// of small ones can take a third of the time until the first frame.
+const bool heapBeginsInLargePages = [] {
+    constexpr int START = 60 << 20, USUAL_ROOM = 128 << 10;
+    char* const before = static_cast<char*>(sbrk(0));
+    mallopt(M_TOP_PAD, START);
+    void* const growth = std::malloc(1 << 20);
+    mallopt(M_TOP_PAD, USUAL_ROOM);
+    const ptrdiff_t grown = static_cast<char*>(sbrk(0)) - before;
+    const bool inHeap = malloc_usable_size(growth) > 0 && grown > 0; // a sanitizer has its own
+    std::free(growth);
+    return inHeap && madvise(before, size_t(grown), MADV_HUGEPAGE) == 0;
+}();
+
 size_t Host_HeapBytesInUse() {
     const struct mallinfo2 heap = mallinfo2();
     return heap.uordblks + heap.hblkhd;
