@@ -12,6 +12,7 @@
 #include "audio/voices.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
+#include "core/shared_work.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
 #include "network/async_events.h"
@@ -35,10 +36,19 @@ void Audio_Init(bool switchedOff, bool wantedByGame) {
 }
 
 void Audio_Prepare() {
+    constexpr size_t LITTLE = 50'000; // bytes to decode, which takes about 10 ms
     if (!AudioEnabled) return;
     AudioGroups_AssignSounds();
-    for (const auto& sound : Sounds.assets)
-        if (sound && sound->group == 0) sound->Prepare();
+    std::vector<CSound*> sounds;
+    size_t toDecode = 0;
+    for (const auto& sound : Sounds.assets) {
+        if (!sound || sound->group != 0) continue;
+        sounds.push_back(sound.get());
+        if (sound->decodeOnLoad) toDecode += sound->audioData.size();
+    }
+    Work_Share({.pieces = sounds.size(),
+                .mostAtOnce = toDecode < LITTLE ? 1 : sounds.size(),
+                .work = [&](size_t index) { sounds[index]->Prepare(); }});
     CurrentAudioTime = Timing_Time(); // for fades that begin before the first frame
 }
 

@@ -1,10 +1,12 @@
 #include "core/consoles.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <string_view>
 #include <utility>
 
 #include "core/game_format.h"
+#include "core/kept_lines.h"
 #include "core/threads.h"
 #include "host/os/files.h"
 #include "host/os/process.h"
@@ -51,6 +53,18 @@ ConsoleState& State() {
     return state;
 }
 
+constinit thread_local KeptLines* Kept = nullptr;
+
+std::string FormatWhole(const char* format, va_list arguments) {
+    va_list copy;
+    va_copy(copy, arguments);
+    const int length = std::vsnprintf(nullptr, 0, format, copy);
+    va_end(copy);
+    std::string text(std::max(length, 0), '\0');
+    std::vsnprintf(text.data(), text.size() + 1, format, arguments);
+    return text;
+}
+
 // Texts of game files bring the line ends of other systems.
 void PrintWithPlainLineEnds(const char* text) {
     for (; *text; ++text) {
@@ -71,6 +85,10 @@ void tagIConsole::Output(const char* format, ...) {
 }
 
 void TConsole::OutputArguments(const char* format, va_list arguments) {
+    if (Kept) {
+        Kept->push_back({this, FormatWhole(format, arguments)});
+        return;
+    }
     ConsoleState& state = State();
     ScopedLock lock(state.lock);
     if (!LayersEnabled) {
@@ -96,6 +114,13 @@ void TErrStreamConsole::OutputArguments(const char* format, va_list arguments) {
     char piece[16384];
     std::vsnprintf(piece, sizeof piece, format, arguments);
     text += piece;
+}
+
+void Console_Keep(KeptLines* lines) { Kept = lines; }
+
+void Console_Print(const KeptLines& lines) {
+    for (const KeptLine& line : lines)
+        line.console->Output("%s", line.text.c_str());
 }
 
 void Console_DebugPrintf(const char* format, ...) {

@@ -5,10 +5,12 @@
 #include <bitset>
 #include <cstdio>
 #include <cstring>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "core/consoles.h"
+#include "core/shared_work.h"
 #include "graphics/device/device.h"
 #include "graphics/device/device_errors.h"
 #include "graphics/device/device_state.h"
@@ -183,16 +185,26 @@ void MakeTargetBuffers(const TextureD3D& record, TextureGPUData& gpu) {
     }
 }
 
+bool MayBeMade(const TextureD3D& record) {
+    return !record.failed && GR_HasDevice() && record.width && record.height;
+}
+
+// Any thread.
+ImageBlockPixels Unpack(const TextureD3D& record) {
+    return ImageBlock_Decode(record.block, record.blockSize, !(record.flags & TEXTURE_KEEPS_SIZE));
+}
+
 // A record that cannot get its objects is marked, so that the failure is told once and not in every frame.
-void SetupD3DTexture(TextureD3D* record, int mipMode) {
-    if (record->failed || !GR_HasDevice() || !record->width || !record->height) return;
+// `unpacked` is its block, if somebody has done that.
+void SetupD3DTexture(TextureD3D* record, int mipMode, ImageBlockPixels* unpacked) {
+    if (!MayBeMade(*record)) return;
     record->failed = true;
     ImageBlockPixels decoded;
     const void* pixels = record->pixels.get();
     int width = record->width, height = record->height;
     bool target = !record->block && !pixels;
     if (record->block) {
-        decoded = ImageBlock_Decode(record->block, record->blockSize, !(record->flags & TEXTURE_KEEPS_SIZE));
+        decoded = unpacked ? std::move(*unpacked) : Unpack(*record);
         if (!decoded.pixels) return;
         pixels = decoded.pixels;
         width = decoded.width;
@@ -237,13 +249,15 @@ bool SuitsMipMode(const TextureD3D& record, int mode) {
     }
 }
 
+bool NeedsUnpacking(const TextureD3D& record, int mipMode) {
+    return record.block && MayBeMade(record) && !(record.gpu && SuitsMipMode(record, mipMode));
+}
+
 bool IsDrawnInto(const TextureD3D* record);
 
-} // namespace
-
-void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode) {
+void EnsureGPU(TextureD3D* record, bool resolve, int mipMode, ImageBlockPixels* unpacked) {
     if (record->gpu && !SuitsMipMode(*record, mipMode)) TextureD3D_ReleaseGPU(record);
-    if (!record->gpu) SetupD3DTexture(record, mipMode);
+    if (!record->gpu) SetupD3DTexture(record, mipMode, unpacked);
     if (record->gpu && std::exchange(record->gpu->mipsAreStale, false))
         WriteMipLevels(*record->gpu, record->pixels.get());
     if (!resolve || !record->gpu || !record->gpu->needsResolve) return;
@@ -251,8 +265,54 @@ void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode) {
     record->gpu->needsResolve = IsDrawnInto(record); // what is drawn from now on is not in yet
 }
 
+} // namespace
+
+void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode) {
+    EnsureGPU(record, resolve, mipMode, nullptr);
+}
+
 void TextureD3D_Prefetch(TextureD3D* record) {
     TextureD3D_EnsureGPU(record, true, RenderStates.GetSamplerState(0, SS_MIP_ENABLE));
+}
+
+namespace {
+
+struct Page {
+    TextureD3D* record;
+    bool isPacked;
+    ImageBlockPixels pixels{};
+};
+
+// Each takes the memory of its pixels until it is on the device.
+size_t PagesAtOnce(std::span<const Page> pages) {
+    constexpr size_t LITTLE = 1 << 20, MOST_BYTES = 128 << 20, MOST = 4;
+    size_t count = 0, all = 0, largest = 1;
+    for (const Page& page : pages) {
+        if (!page.isPacked) continue;
+        const size_t bytes = size_t(page.record->width) * size_t(page.record->height) * 4;
+        ++count;
+        all += bytes;
+        largest = std::max(largest, bytes);
+    }
+    return all < LITTLE ? 1 : std::clamp<size_t>(MOST_BYTES / largest, 1, std::min(count, MOST));
+}
+
+} // namespace
+
+void TextureD3D_PrefetchAll(std::span<TextureD3D* const> records) {
+    const int mipMode = RenderStates.GetSamplerState(0, SS_MIP_ENABLE);
+    std::vector<Page> pages;
+    std::unordered_set<const TextureD3D*> known; // a list may name one twice
+    for (TextureD3D* record : records)
+        if (known.insert(record).second) pages.push_back({record, NeedsUnpacking(*record, mipMode)});
+    const auto unpack = [&](size_t index) {
+        if (pages[index].isPacked) pages[index].pixels = Unpack(*pages[index].record);
+    };
+    const auto make = [&](size_t index) {
+        ImageBlockPixels pixels = std::move(pages[index].pixels);
+        EnsureGPU(pages[index].record, true, mipMode, &pixels);
+    };
+    Work_Share({pages.size(), PagesAtOnce(pages), unpack, make});
 }
 
 void TextureD3D_ReleaseGPU(TextureD3D* record) {

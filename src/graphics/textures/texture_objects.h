@@ -8,6 +8,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "host/gpu/gpu_device.h"
 
@@ -69,6 +70,7 @@ bool TextureD3D_Upload(TextureD3D* record, int width, int height, const void* pi
 bool TextureD3D_UpdateRegion(TextureD3D* record, int x, int y, int width, int height);
 void TextureD3D_EnsureGPU(TextureD3D* record, bool resolve, int mipMode);
 void TextureD3D_Prefetch(TextureD3D* record);
+void TextureD3D_PrefetchAll(std::span<TextureD3D* const> records); // unpacks some at a time
 void TextureD3D_Flush(TextureD3D* record);
 void TextureD3D_ReleaseGPU(TextureD3D* record);
 bool TextureD3D_Free(TextureD3D* record); // false when it is drawn into and must stay

@@ -88,7 +88,7 @@ void texture_prefetch(RValue& result, CInstance*, CInstance*, int, RValue* args)
     result = RValue::Real(-1);
     std::vector<TextureD3D*> textures;
     FindTextures(args, "texture_prefetch", textures);
-    std::ranges::for_each(textures, TextureD3D_Prefetch);
+    TextureD3D_PrefetchAll(textures);
 }
 
 void texture_is_ready(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -1,8 +1,11 @@
 #include "host/os/process.h"
 
 #include <SDL.h>
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <climits>
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -13,9 +16,11 @@
 #include <malloc.h>
 #include <memory>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/resource.h>
+#include <sys/sysinfo.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -132,6 +137,26 @@ bool Host_HasDisplay() {
 void Host_AllowDialogs(bool allowed) { dialogsAllowed = allowed; }
 bool Host_DialogsAllowed() { return dialogsAllowed; }
 
+namespace {
+
+// Containers limit the time rather than the processors.
+int ProcessorsInShareOfTime() {
+    double quota = 0, period = 0;
+    if (!(std::ifstream("/sys/fs/cgroup/cpu.max") >> quota >> period)) { // which may say "max"
+        std::ifstream("/sys/fs/cgroup/cpu/cpu.cfs_quota_us") >> quota;
+        std::ifstream("/sys/fs/cgroup/cpu/cpu.cfs_period_us") >> period;
+    }
+    return quota > 0 && period > 0 ? static_cast<int>(std::ceil(quota / period)) : INT_MAX;
+}
+
+} // namespace
+
+int Host_ProcessorCount() {
+    cpu_set_t usable;
+    const int count = sched_getaffinity(0, sizeof usable, &usable) == 0 ? CPU_COUNT(&usable) : get_nprocs();
+    return std::min(count, ProcessorsInShareOfTime());
+}
+
 int Host_GetOSVersion() {
     utsname system{};
     int major = 0, minor = 0;
@@ -189,6 +214,20 @@ size_t Host_StackBytesLeft() {
 const bool heapIsKept = [] {
     constexpr int MEGABYTE = 1 << 20;
     return mallopt(M_TRIM_THRESHOLD, 64 * MEGABYTE) != 0 && mallopt(M_MMAP_THRESHOLD, 32 * MEGABYTE) != 0;
+}();
+
+// What games take while they start comes in pages of 2 MB where the system has them. Getting it in thousands
+// of small ones can take a third of the time until the first frame.
+const bool heapBeginsInLargePages = [] {
+    constexpr int START = 60 << 20, USUAL_ROOM = 128 << 10;
+    char* const before = static_cast<char*>(sbrk(0));
+    mallopt(M_TOP_PAD, START);
+    void* const growth = std::malloc(1 << 20);
+    mallopt(M_TOP_PAD, USUAL_ROOM);
+    const ptrdiff_t grown = static_cast<char*>(sbrk(0)) - before;
+    const bool inHeap = malloc_usable_size(growth) > 0 && grown > 0; // a sanitizer has its own
+    std::free(growth);
+    return inHeap && madvise(before, size_t(grown), MADV_HUGEPAGE) == 0;
 }();
 
 size_t Host_HeapBytesInUse() {

@@ -28,6 +28,9 @@ bool Host_HasDisplay(); // windows and dialogs can be seen
 void Host_AllowDialogs(bool allowed);
 bool Host_DialogsAllowed();
 
+// So many threads can get on at once: on the processors that it may use, or in its share of their time.
+int Host_ProcessorCount();
+
 size_t Host_StackBytesLeft(); // on the calling thread; cheap enough to ask on every call of a script
 size_t Host_HeapBytesInUse(); // by everybody in the process
 // Addresses for good. Memory comes with their first use, all zero. Null when there are not so many.

@@ -14,6 +14,7 @@ thread_local const char* BeingReported = nullptr;
 } // namespace
 
 void Error_RaiseOutOfMemory(const char* message) {
+    if (!Host_IsMainThread()) throw std::bad_alloc(); // no game code runs here that could catch more than that
     if (BeingReported) Error_EndOutOfMemory(BeingReported);
     struct Report {
         explicit Report(const char* message) { BeingReported = message; }

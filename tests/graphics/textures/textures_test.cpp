@@ -252,6 +252,45 @@ TEST_F(Textures, ADamagedPictureIsCalledByItsName) {
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "an error occured: splash.png is damaged\n");
 }
 
+TEST_F(Textures, ManyPagesComeAsTheyWouldOneByOne) {
+    std::vector<NamedPicture> list;
+    for (uint32_t number = 0; number < 8; ++number) { // each fills a page
+        packer::Picture picture(250, 250);
+        for (uint32_t& pixel : picture.pixels)
+            pixel = 0xFF000000 | (uint32_t(&pixel - picture.pixels.data()) * (number + 1) * 2654435761 >> 8);
+        list.push_back({std::to_string(number), picture});
+    }
+    const LoadedPictures pictures(list);
+    std::vector<TextureD3D*> pages;
+    for (const NamedPicture& picture : list)
+        pages.push_back(GR_Texture_GetTexture(pictures[picture.name.c_str()]->texture));
+    const_cast<uint8_t*>(pages[3]->block)[pages[3]->blockSize / 2] ^= 0xFF;
+    pages.push_back(pages[5]); // nobody needs it twice
+    TextureD3D_Prefetch(pages[6]);
+
+    Call("texture_debug_messages", Real(2));
+    const auto prefetch = [&](const auto& action) {
+        testing::internal::CaptureStdout();
+        recorder->ClearRecord();
+        action();
+        std::vector<std::vector<uint32_t>> pixels;
+        for (TextureD3D* page : pages)
+            if (page->gpu)
+                GR_Device()->ReadTexture(page->gpu->texture, {0, 0, page->width, page->height},
+                                         pixels.emplace_back(page->width * page->height).data(),
+                                         page->width * 4);
+        const auto uploads = std::ranges::count_if(
+            recorder->calls, [](const std::string& call) { return call.starts_with("write texture"); });
+        std::ranges::for_each(pages, TextureD3D_Flush);
+        TextureD3D_Prefetch(pages[6]);
+        return std::tuple(testing::internal::GetCapturedStdout(), pixels, uploads);
+    };
+    const auto oneByOne = prefetch([&] { std::ranges::for_each(pages, TextureD3D_Prefetch); });
+    EXPECT_THAT(std::get<0>(oneByOne), HasSubstr("a PNG error occured"));
+    EXPECT_EQ(std::get<2>(oneByOne), 6);
+    EXPECT_EQ(prefetch([&] { TextureD3D_PrefetchAll(pages); }), oneByOne);
+}
+
 TEST_F(Textures, GroupsAreFoundByName) {
     packer::DataWriter writer;
     writer.Chunk("TGIN", [&] {
