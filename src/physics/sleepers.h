@@ -1,6 +1,5 @@
 // Bodies that lie still fall asleep until one that is awake touches them. To the library a static body is
-// never awake, so whoever rests on one, hangs from it or is in its way has to be woken when game code moves
-// it.
+// never awake: whoever rests on one, hangs from it or is in its way has to be woken when game code moves it.
 #pragma once
 
 #include <box2d/box2d.h>
