@@ -5,6 +5,7 @@
 #include "collision/collision_events.h"
 #include "object/objects.h"
 #include "physics/physics_object.h"
+#include "physics/sleepers.h"
 #include "script/errors.h"
 
 namespace {
@@ -54,9 +55,16 @@ int32_t CollisionCategoryTable::Assign(int32_t object) {
     return own;
 }
 
-bool CollisionCategoryTable::ShouldCollide(b2Fixture* first, b2Fixture* second) {
-    const int16_t group = first->GetFilterData().groupIndex;
-    if (group != 0 && group == second->GetFilterData().groupIndex) return group > 0;
-    const int32_t one = BoundFixture::Of(*first).category, other = BoundFixture::Of(*second).category;
+bool CollisionCategoryTable::MayTouch(b2Fixture& first, b2Fixture& second) const {
+    const int16_t group = first.GetFilterData().groupIndex;
+    if (group != 0 && group == second.GetFilterData().groupIndex) return group > 0;
+    const int32_t one = BoundFixture::Of(first).category, other = BoundFixture::Of(second).category;
     return one >= 0 && other >= 0 && (categories[one].mask >> other & 1);
+}
+
+// Asked once for each pair that comes near. Of one that sleeps through it the library says no more than this.
+bool CollisionCategoryTable::ShouldCollide(b2Fixture* first, b2Fixture* second) {
+    const bool collide = MayTouch(*first, *second);
+    if (collide) Sleepers_WakeOfPair(*first, *second);
+    return collide;
 }

@@ -23,6 +23,7 @@ class CollisionCategoryTable : public b2ContactFilter {
         uint32_t mask = 0; // a bit for each category that it collides with
     };
     int32_t Find(int32_t holder) const;
+    bool MayTouch(b2Fixture& first, b2Fixture& second) const;
 
     std::vector<Category> categories;
     bool masksChanged = false;

@@ -1,6 +1,8 @@
 #include "physics/checked_values.h"
 
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 
 #include "script/errors.h"
 
@@ -29,6 +31,10 @@ bool Physics_AcceptAmounts(std::initializer_list<float> amounts) {
 
 bool Physics_AcceptNotNegative(std::initializer_list<float> amounts) {
     return Physics_Require(AllWithin(amounts, 0, PHYSICS_MOST_AMOUNT), "IsValid(value) && value >= 0");
+}
+
+bool Physics_IsSame(float one, float other) {
+    return std::abs(one - other) <= 4 * FLT_EPSILON * std::max({1.0f, std::abs(one), std::abs(other)});
 }
 
 void PhysicsAssert_Install() { RefusalsAreErrors = true; }

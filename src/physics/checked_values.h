@@ -14,6 +14,9 @@ bool Physics_AcceptLengths(std::initializer_list<float> metres);
 bool Physics_AcceptAmounts(std::initializer_list<float> amounts);
 bool Physics_AcceptNotNegative(std::initializer_list<float> amounts);
 
+// Games turn pixels into metres, degrees into radians and back again, which changes the last digits.
+bool Physics_IsSame(float one, float other);
+
 // A refusal is silent unless the game is being debugged: then it is a runtime error.
 void PhysicsAssert_Install();
 void PhysicsAssert_Remove();

@@ -31,13 +31,15 @@ void CPhysicsJoint::EnableMotor(bool on) {
     if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) revolute->EnableMotor(on);
     if (auto* prismatic = As<b2PrismaticJoint>(e_prismaticJoint)) prismatic->EnableMotor(on);
     if (auto* wheel = As<b2WheelJoint>(e_wheelJoint)) wheel->EnableMotor(on);
-    WakeMotor();
+    if (HasMotor()) WakeBodies();
 }
 
-// The library would do so only for a value that has changed.
-void CPhysicsJoint::WakeMotor() {
+bool CPhysicsJoint::HasMotor() const {
     const b2JointType type = joint->GetType();
-    if (type != e_revoluteJoint && type != e_prismaticJoint && type != e_wheelJoint) return;
+    return type == e_revoluteJoint || type == e_prismaticJoint || type == e_wheelJoint;
+}
+
+void CPhysicsJoint::WakeBodies() {
     joint->GetBodyA()->SetAwake(true);
     joint->GetBodyB()->SetAwake(true);
 }
@@ -53,6 +55,11 @@ void SetLengthRange(b2DistanceJoint& distance, float least, float most) {
 }
 
 } // namespace
+
+void CPhysicsJoint::BecomeRope(float longest) {
+    rope = true;
+    SetLengthRange(*As<b2DistanceJoint>(e_distanceJoint), 0, longest);
+}
 
 bool CPhysicsJoint::HasSpring() const {
     const b2JointType type = joint->GetType();
@@ -155,7 +162,10 @@ void CPhysicsJoint::SetValue(int32_t code, float value) {
     const bool isBound = code == JOINT_MAX_MOTOR_TORQUE || code == JOINT_MAX_MOTOR_FORCE ||
                          code == JOINT_MAX_TORQUE || code == JOINT_MAX_FORCE;
     if (!(isBound ? Physics_AcceptNotNegative({value}) : Physics_AcceptLengths({value}))) return;
-    if (code == JOINT_MOTOR_SPEED) WakeMotor();
+    const bool isLength = code == JOINT_LENGTH_1 || code == JOINT_MAX_LENGTH;
+    const bool isSpeed = code == JOINT_MOTOR_SPEED && HasMotor(); // which wakes whatever it was before
+    const float before = GetValueOfKind(code, 0);
+    if (!isSpeed && Physics_IsSame(value, isLength ? before * world.scale : before)) return;
     if (code == JOINT_DAMPING_RATIO && HasSpring()) dampingRatio = value;
     if (code == JOINT_FREQUENCY && HasSpring()) frequency = value;
     if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) {
@@ -174,6 +184,7 @@ void CPhysicsJoint::SetValue(int32_t code, float value) {
         if (code == JOINT_MAX_FORCE) friction->SetMaxForce(value);
     }
     UpdateSpring();
+    if (isSpeed || GetValueOfKind(code, 0) != before) WakeBodies();
 }
 
 // --- the table ---------------------------------------------------------------------------------------------

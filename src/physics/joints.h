@@ -50,6 +50,7 @@ class CPhysicsJoint : public EngineObject {
         return *reinterpret_cast<CPhysicsJoint*>(joint.GetUserData().pointer);
     }
 
+    void BecomeRope(float longest);
     void EnableMotor(bool on);
     float GetValue(int32_t code) const;       // lengths in pixels; 0 for what the kind does not have
     void SetValue(int32_t code, float value); // lengths in metres
@@ -69,7 +70,8 @@ class CPhysicsJoint : public EngineObject {
         return joint->GetType() == type ? static_cast<Kind*>(joint) : nullptr;
     }
     bool HasSpring() const;
-    void WakeMotor();
+    bool HasMotor() const;
+    void WakeBodies();
     float GetValueOfKind(int32_t code, float inverseStep) const;
     void SetRevoluteValue(b2RevoluteJoint& revolute, int32_t code, float value);
 

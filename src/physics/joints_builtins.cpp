@@ -123,8 +123,7 @@ int32_t Rope(Ends& ends, float x1, float y1, float x2, float y2, float length, b
     CPhysicsJoint* joint =
         MakeDistance(ends, ends.world.ToMetres(x1, y1), ends.world.ToMetres(x2, y2), collide);
     if (!joint) return -1;
-    joint->rope = true;
-    joint->SetValue(JOINT_MAX_LENGTH, length * ends.world.scale);
+    joint->BecomeRope(length * ends.world.scale);
     return joint->id;
 }
 

@@ -12,12 +12,14 @@
 #include "physics/physics.h"
 #include "physics/physics_world.h"
 #include "physics/shapes.h"
+#include "physics/sleepers.h"
 #include "room/live_room.h"
 #include "script/errors.h"
 #include "sprite/sprites.h"
 
 CPhysicsObject::CPhysicsObject(CPhysicsWorld& world, CInstance& instance, b2BodyDef definition, b2Vec2 offset)
-    : world(world), instance(instance), offset(offset), previous(definition.position) {
+    : world(world), instance(instance), offset(offset), previous(definition.position),
+      wokenPosition(definition.position), wokenAngle(definition.angle) {
     definition.userData.pointer = reinterpret_cast<uintptr_t>(this);
     body = world.library.CreateBody(&definition);
 }
@@ -28,6 +30,7 @@ void CPhysicsObject::DeleteJoints() {
 }
 
 CPhysicsObject::~CPhysicsObject() {
+    Sleepers_WakeAround(*body);
     DeleteJoints();
     for (BoundFixture& fixture : fixtures)
         world.contacts.ForgetFixture(fixture);
@@ -52,6 +55,7 @@ int32_t CPhysicsObject::AddFixture(const CPhysicsFixture& material,
         fixture.parts.push_back(body->CreateFixture(&definition));
     }
     if (material.density > 0) UpdateMass();
+    if (body->GetType() == b2_staticBody) isNew = true;
     return fixture.id;
 }
 
@@ -64,6 +68,7 @@ bool CPhysicsObject::RemoveFixture(int32_t id) {
     BoundFixture* fixture = FindFixture(id);
     if (!fixture) return false;
     world.contacts.ForgetFixture(*fixture);
+    Sleepers_WakeAround(*body, *fixture);
     for (b2Fixture* part : fixture->parts)
         body->DestroyFixture(part);
     fixtures.remove_if([id](const BoundFixture& each) { return each.id == id; });
@@ -155,22 +160,37 @@ void CPhysicsObject::SetFixedRotation(bool on) {
 }
 
 void CPhysicsObject::SetActive(bool on) {
+    if (on == body->IsEnabled()) return;
     if (!on) Joint_DeleteGearsAround(*body);
+    Sleepers_WakeAround(*body);
     body->SetEnabled(on);
+    if (body->GetType() == b2_staticBody) isNew = true;
 }
 
 // --- motion ------------------------------------------------------------------------------------------------
 
-void CPhysicsObject::SetPosition(b2Vec2 position) {
-    if (!Physics_AcceptLengths({position.x, position.y})) return;
-    body->SetTransform(position, body->GetAngle());
+void CPhysicsObject::MoveTo(b2Vec2 position, float angle) {
+    const bool isStatic = body->GetType() == b2_staticBody;
+    // Games put a platform to its own place in every step, and its load must still fall asleep.
+    if (isStatic && position == body->GetPosition() && angle == body->GetAngle()) return;
+    const bool wakesOthers =
+        isStatic && !(Physics_IsSame(position.x, wokenPosition.x) &&
+                      Physics_IsSame(position.y, wokenPosition.y) && Physics_IsSame(angle, wokenAngle));
+    if (wakesOthers) Sleepers_WakeAround(*body);
+    body->SetTransform(position, angle);
     body->SetAwake(true);
+    if (!wakesOthers) return;
+    Sleepers_WakeAround(*body);
+    isNew = true;
+    wokenPosition = position;
+    wokenAngle = angle;
 }
 
+void CPhysicsObject::SetPosition(b2Vec2 position) {
+    if (Physics_AcceptLengths({position.x, position.y})) MoveTo(position, body->GetAngle());
+}
 void CPhysicsObject::SetRotation(float degrees) {
-    if (!Physics_AcceptAmounts({degrees})) return;
-    body->SetTransform(body->GetPosition(), Degrees_ToRadians(degrees));
-    body->SetAwake(true);
+    if (Physics_AcceptAmounts({degrees})) MoveTo(body->GetPosition(), Degrees_ToRadians(degrees));
 }
 
 void CPhysicsObject::SetLinearVelocity(b2Vec2 velocity) {

@@ -50,7 +50,7 @@ class CPhysicsObject : public EngineObject {
     // Whether it would touch the other if it stood there. Of a chain only the first link counts.
     bool TestOverlap(const b2Transform& place, const CPhysicsObject& other) const;
 
-    // --- these wake it ---
+    // --- these wake it, and whoever rests on a static body that moves ---
     void SetPosition(b2Vec2 position);
     void SetRotation(float degrees);
     void SetLinearVelocity(b2Vec2 velocity); // a static body becomes kinematic for it
@@ -77,11 +77,16 @@ class CPhysicsObject : public EngineObject {
     const b2Vec2 offset; // of the instance from the body's origin, in pixels, before turning
     b2Vec2 previous;     // where the body was before the last frame's steps
     float previousAngle = 0;
+    // Made since the last step. A static one counts as new again when game code has moved or changed it.
+    bool isNew = true;
 
   private:
+    void MoveTo(b2Vec2 position, float angle);
     void UpdateMass();
     void GiveMass(const b2MassData& data);
 
+    b2Vec2 wokenPosition; // of a static body, when it last woke those around it
+    float wokenAngle;
     std::list<BoundFixture> fixtures;
     int32_t nextFixtureId = 0;
 };

@@ -132,7 +132,8 @@ void CPhysicsWorld::CatchRunaways() {
 
 void CPhysicsWorld::MoveInstances() {
     for (b2Body* body = library.GetBodyList(); body; body = body->GetNext()) {
-        const CPhysicsObject& object = CPhysicsObject::Of(*body);
+        CPhysicsObject& object = CPhysicsObject::Of(*body);
+        object.isNew = false;
         const b2Vec2 place = body->GetPosition(), offset = object.TurnedOffset();
         object.instance.SetPosition(place.x / scale + offset.x, place.y / scale + offset.y);
         object.instance.SetImageAngle(0 - Radians_ToDegrees(body->GetAngle())); // never minus zero

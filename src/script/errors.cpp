@@ -203,22 +203,24 @@ std::string DescribeUncaught(const RValue& value) {
 
 } // namespace
 
-void Exception_ReportUncaught(const RValue& value) {
+int Exception_Report(const RValue& value) {
     const RValue handler = UnhandledHandler;
     UnhandledHandler = RValue::Unset(); // an error of its own must not come back to it
     if (RValue_GetMethod(handler)) {
         try {
             const int exitCode = RunHandler(handler, value);
             Error_SaveFiles(); // the handler may have saved more
-            Host_Exit(exitCode);
+            return exitCode;
         } catch (const WZZVLException& failure) {
-            Exception_ReportUncaught(failure.Value());
+            return Exception_Report(failure.Value());
         }
     }
     Error_SaveFiles(); // the player may end the program while it shows the error
     Error_Show(DescribeUncaught(value).c_str(), true);
-    Host_Exit(1);
+    return 1;
 }
+
+void Exception_ReportUncaught(const RValue& value) { Host_Exit(Exception_Report(value)); }
 
 // exception_unhandled_handler(function): the game's last word on errors. Answers the function before it.
 void Exception_SetUnhandledHandler(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -67,8 +67,9 @@ void Exception_ThrowReferenceError(const char* message);
 void JS_NewErrorObject(const char* name, WZObjectBase* prototype, RValue& out, int argc, RValue* args);
 void WZZVLException_Create(RValue& out, const char* message, const char* longMessage, const char* script,
                            int line, const std::vector<std::string>& innermostFirst);
-// Runs the game's own handler, or shows the report, and ends the process.
-[[noreturn]] void Exception_ReportUncaught(const RValue& value);
+// Runs the game's own handler, or shows the report, and answers the exit code.
+int Exception_Report(const RValue& value);
+[[noreturn]] void Exception_ReportUncaught(const RValue& value); // and ends the process with it
 void Error_Reset(); // before another game starts
 
 // --- call stacks ---

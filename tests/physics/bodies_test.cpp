@@ -73,6 +73,55 @@ TEST_F(Bodies, CollisionEventsComeOnceAFrameAndKnowTheirContact) {
     EXPECT_EQ(game->FrameNotes(), "");
 }
 
+TEST_F(Bodies, SleepersNoticeWhatHappensToAStaticBody) {
+    struct Place {
+        CInstance *ground, *wall;
+        void Add(const Value& fixture) const {
+            Call("physics_fixture_bind_ext", {fixture, ground->id, 100, -20});
+        }
+    };
+    const struct {
+        const char* deed;
+        void (*run)(const Place&);
+        bool wakes;
+    } cases[] = {
+        {"sinks", [](const Place& at) { Set(at.ground, "phy_position_y", 401); }, true},
+        {"turns", [](const Place& at) { Set(at.ground, "phy_rotation", 1); }, true},
+        {"goes", [](const Place& at) { Call("instance_destroy", {at.ground->id}); }, true},
+        {"comes", [](const Place& at) { Set(at.wall, "phy_position_x", 0); }, true},
+        {"is made", [](const Place&) { Make(GROUND, 0, 380); }, true},
+        {"grows", [](const Place& at) { at.Add(BoxFixture(10, 10, 0)); }, true},
+        {"is put to its own place",
+         [](const Place& at) {
+             Set(at.ground, "phy_position_x", at.ground->x);
+             Set(at.ground, "phy_rotation", -at.ground->image_angle);
+         },
+         false},
+        {"gets a sensor",
+         [](const Place& at) {
+             const Value fixture = BoxFixture(10, 10, 0);
+             Call("physics_fixture_set_sensor", {fixture, true});
+             at.Add(fixture);
+         },
+         false},
+    };
+    packer::GameBuilder description = Describe();
+    description.objects[BOX].physics->awake = false;
+    Start(description);
+    for (const auto& c : cases) {
+        Call("room_restart");
+        game->Frames(1);
+        const Place place = {Make(GROUND, 0.7f, 400), Make(GROUND, 5000, 380)};
+        Set(place.ground, "phy_rotation", 0.3);
+        CInstance* box = Make(BOX, 100, 380.5f);
+        game->Frames(1);
+        ASSERT_EQ(Get(box, "phy_sleeping"), 1);
+        c.run(place);
+        game->Frames(1);
+        EXPECT_EQ(Get(box, "phy_sleeping"), !c.wakes) << c.deed;
+    }
+}
+
 TEST_F(Bodies, SleepersAreTouchedWithoutHearingOfIt) {
     Start(Describe(Note("box")));
     const int ground = Make(GROUND, 0, 400)->id, box = Make(BOX, 100, 380)->id;
@@ -423,6 +472,36 @@ TEST_F(Joints, SettingTheSpeedOfAMotorWakesItsBodiesAlsoWhenItStaysTheSame) {
     ASSERT_EQ(Get(wheel, "phy_sleeping"), 1);
     Call("physics_joint_set_value", {hinge, 7, 0});
     EXPECT_EQ(Get(wheel, "phy_sleeping"), 0);
+}
+
+TEST_F(Joints, WakeWhomTheyHoldWhenAValueChanges) {
+    CInstance* ceiling = Make(GROUND, 0, 0);
+    const auto hang = [&](const char* function, float x, std::vector<Value> further) {
+        CInstance* lamp = Make(GHOST, x, 33.3f);
+        further.insert(further.begin(), {ceiling->id, lamp->id, x, 0});
+        return std::pair(lamp, Call(function, further));
+    };
+    const struct {
+        std::pair<CInstance*, Value> lamp;
+        int code;
+        double toMetres;
+    } cases[] = {
+        {hang("physics_joint_distance_create", 0, {0, 33.3, false}), 15, 0.1},
+        {hang("physics_joint_rope_create", 50, {50, 33.3, 33.3, false}), 22, 0.1},
+        {hang("physics_joint_friction_create", 100, {1000, 1000, false}), 24, 1},
+    };
+    game->Frames(120);
+    for (const auto& [lamp, code, toMetres] : cases) {
+        const double value = Read(lamp.second, code) * toMetres;
+        for (double factor : {1.0, 0.9}) {
+            Call("physics_joint_set_value", {lamp.second, code, factor * value});
+            EXPECT_EQ(Get(lamp.first, "phy_sleeping"), factor == 1) << code;
+        }
+    }
+    game->Frames(120);
+    EXPECT_EQ(Get(cases[0].lamp.first, "phy_sleeping"), 1);
+    Set(ceiling, "phy_active", 0);
+    EXPECT_EQ(Get(cases[0].lamp.first, "phy_sleeping"), 0);
 }
 
 TEST_F(Joints, RopesHangLooseAndSpringsSwing) {

@@ -14,6 +14,7 @@
 #include "runner/loading/packed_names.h"
 #include "support/own_folder.h"
 #include "support/played_game.h"
+#include "support/script_pieces.h"
 #include "support/shown_game.h"
 #include "support/started_host.h"
 #include "value/collector/collector.h"
@@ -103,6 +104,18 @@ TEST_F(WholeProgram, PlaysOneGameAfterTheOther) {
         EXPECT_LT(firstEnd, secondEnd);
         EXPECT_NE(secondEnd, std::string::npos);
     }
+}
+
+TEST_F(WholeProgram, AnErrorInItsLastEventsDoesNotKeepTheNextGameFromStarting) {
+    GameBuilder broken;
+    broken.objects = {
+        {.name = "obj",
+         .events = {{"Create", CallCode("game_end")}, {"Other 5", CallCode("@@throw@@", {"\"broken\""})}}}};
+    broken.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    const TemporaryFile first(broken.Pack()), second(GameThatEndsWith(6));
+    const Outcome run = RunProgram({"-game", first.path, "-exit", second.path});
+    EXPECT_EQ(run.exitCode, 6);
+    EXPECT_THAT(run.output, AllOf(HasSubstr("broken"), HasSubstr("###game_end###6\n")));
 }
 
 TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
@@ -253,6 +266,20 @@ TEST_F(WholeProgram, HeadlessRunsPlayNoFrame) {
     text << std::ifstream(log.path).rdbuf();
     EXPECT_THAT(text.str(), AllOf(HasSubstr("Create Window\n"), HasSubstr("Process Chunk: OBJT"),
                                   HasSubstr("Run_Start\n")));
+}
+
+TEST_F(WholeProgram, HeadlessRunsKeepWhoRanTheCodeOfARoom) {
+    using namespace pieces;
+    GameBuilder game;
+    game.objects = {
+        {.name = "obj",
+         .events = {{"Other 4", Do(pieces::Call("show_debug_message", {Global("me")("name")}))}}}};
+    game.rooms = {
+        {.name = "room",
+         .creationCode = Set(Self("name"), "the room") + Set(Global("me"), pieces::Call("@@This@@")),
+         .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    const TemporaryFile file(game.Pack());
+    EXPECT_THAT(RunProgram({"-game", file.path, "-headless"}).output, HasSubstr("the room\n"));
 }
 
 TEST(PackedNames, AreUnpackedWithoutHarm) {

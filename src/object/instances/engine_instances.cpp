@@ -11,10 +11,8 @@ CInstance* EngineInstance_Create() {
     return instance;
 }
 
-// Game code may have taken a reference, so it is for the collector to free the instance, when there is one.
+// Game code may have taken a reference, so it is for the collector to free the instance. A headless run has
+// none, and keeps to its end whatever game code could hold.
 void EngineInstance_End(CInstance*& holder) {
-    CInstance* instance = std::exchange(holder, nullptr);
-    if (!instance) return;
-    GCObjectContainer_Remove(instance);
-    if (!GC_On) delete instance;
+    if (CInstance* instance = std::exchange(holder, nullptr)) GCObjectContainer_Remove(instance);
 }

@@ -34,6 +34,7 @@
 #include "runner/frame/update_stages.h"
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
+#include "runner/program.h"
 #include "runner/saves/game_saves.h"
 #include "runner/window/main_window.h"
 #include "script/errors.h"
@@ -253,7 +254,9 @@ void Run_EndGame() {
         GC_SetGameRunning(GameRunning); // dispose methods run before a restart, but not after the end
         GC_CollectGenerations(GC_OLDEST_GENERATION);
     } catch (const WZZVLException& exception) {
-        Exception_ReportUncaught(exception.Value());
+        // A game that is over anyway does not keep the next one from starting.
+        if (GameRunning || CommandLine.nextGame.empty()) Exception_ReportUncaught(exception.Value());
+        ExitCode = Exception_Report(exception.Value());
     }
 }
 

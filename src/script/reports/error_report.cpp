@@ -24,6 +24,9 @@ bool BreakOnError = false;
 
 namespace {
 
+bool FilesAreSaved = false;
+const StartValue SavedAtStart(FilesAreSaved);
+
 constexpr size_t LONGEST_REPORT = 32767;
 
 // The event types that are no events: what else can be going on when an error strikes.
@@ -103,8 +106,7 @@ void Error_ReportFatal(const char* message) {
 }
 
 void Error_SaveFiles() {
-    static bool begun = false;
-    if (std::exchange(begun, true)) return;
+    if (std::exchange(FilesAreSaved, true)) return;
     try {
         Runner_SaveFiles();
     } catch (const std::exception& failure) { // memory has run out
