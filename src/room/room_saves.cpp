@@ -105,12 +105,18 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
 
 namespace {
 
+// Whoever has changed its object in this stage stands behind all others when it ends.
+int64_t TurnAfterStage(const CInstance& instance) {
+    constexpr int64_t LAST = int64_t(1) << 62;
+    return instance.Has(INSTANCE_OBJECT_CHANGED) ? LAST + instance.changeTurn : instance.turn;
+}
+
 // Of everybody who belongs to the room.
 SavedOrder OrderOfTurns(const CRoom& room) {
     std::vector<int64_t> turns;
     for (const RoomInstanceList* list : {&room.active, &room.deactivated})
         for (const CInstance* instance : *list)
-            turns.push_back(instance->turn);
+            turns.push_back(TurnAfterStage(*instance));
     for (const auto& [id, turn] : room.turnsOfTravellers)
         turns.push_back(turn);
     return SavedOrder(std::move(turns));
@@ -156,11 +162,9 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
     const SavedOrder order = OrderOfTurns(room);
     for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
         for (const CInstance* instance : *list) {
-            const bool willBeLast = instance->Has(INSTANCE_OBJECT_CHANGED);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   willBeLast ? INT32_MAX : order.NumberOf(instance->turn),
-                   DepthChangeList.Contains(instance), instance->sequencePosition,
-                   instance->sequenceDirection);
+                   order.NumberOf(TurnAfterStage(*instance)), DepthChangeList.Contains(instance),
+                   instance->sequencePosition, instance->sequenceDirection);
         }
     }
     writer.Count(room.turnsOfTravellers.size());
@@ -196,7 +200,8 @@ struct RestoredInstance {
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
-    instance->turn = standing.turn;
+    // Older saves have one turn for all whose object had just changed.
+    instance->turn = standing.turn == INT32_MAX ? Instance_NextTurn() : standing.turn;
     instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
     instance->sequenceDirection = standing.sequenceDirection;
     if (instance->Has(INSTANCE_DEACTIVATED)) {

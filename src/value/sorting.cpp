@@ -110,20 +110,36 @@ bool AreAllTextsNames(std::span<const RValue> values, double tolerance) {
         values, [](const RValue& value) { return IsText(value) && !ReadNumber(RValue_GetText(value)); });
 }
 
-struct NumberKey {
-    AnyNumber number;
+template<class Number> struct NumberKey {
+    Number number;
     int place;
 };
+template<class Number> void SortKeys(std::vector<NumberKey<Number>>& keys, bool ascending, double tolerance) {
+    SortByNumber(keys, ascending, tolerance, [](const auto& key) { return key.number; });
+}
+
+template<class Key> void AppendPlaces(std::vector<int>& order, const std::vector<Key>& keys) {
+    for (const Key& key : keys)
+        order.push_back(key.place);
+}
+
+template<class Number>
+std::vector<int> GetOrderBy(Number (*numberOf)(const RValue&), std::span<const RValue> values, bool ascending,
+                            double tolerance) {
+    std::vector<NumberKey<Number>> keys;
+    keys.reserve(values.size());
+    for (int place = 0; const RValue& value : values)
+        keys.push_back({numberOf(value), place++});
+    SortKeys(keys, ascending, tolerance);
+    std::vector<int> order;
+    order.reserve(values.size());
+    AppendPlaces(order, keys);
+    return order;
+}
 
 bool IsStruct(const RValue& value) { return RValue_GetKind(value) == VALUE_OBJECT; }
-
-// Structs alone are sorted by where they lie in memory: those that are the same one come together.
-std::vector<NumberKey> GetAddresses(std::span<const RValue> structs) {
-    std::vector<NumberKey> addresses;
-    for (int place = 0; const RValue& value : structs)
-        addresses.push_back({-AnyNumber(reinterpret_cast<uintptr_t>(value.object)), place++});
-    return addresses;
-}
+AnyNumber GetAddress(const RValue& value) { return -AnyNumber(reinterpret_cast<uintptr_t>(value.object)); }
+double GetReal(const RValue& value) { return value.real; }
 
 // Most tables have keys of one kind only.
 template<class Key> void Append(std::vector<Key>& keys, size_t mostToCome, const Key& key) {
@@ -134,8 +150,11 @@ template<class Key> void Append(std::vector<Key>& keys, size_t mostToCome, const
 } // namespace
 
 std::vector<int> Sort_GetOrder(std::span<const RValue> values, bool ascending, double tolerance) {
+    if (std::ranges::all_of(values, IsPlainNumber)) return GetOrderBy(GetReal, values, ascending, tolerance);
+    if (std::ranges::all_of(values, IsStruct)) // those that are the same one come together
+        return GetOrderBy(GetAddress, values, ascending, tolerance);
     const bool allTextsAreNames = AreAllTextsNames(values, tolerance);
-    std::vector<NumberKey> numbers;
+    std::vector<NumberKey<AnyNumber>> numbers;
     std::vector<TextKey> names;
     std::vector<int> others;
     bool namesComeFirst = false;
@@ -153,22 +172,14 @@ std::vector<int> Sort_GetOrder(std::span<const RValue> values, bool ascending, d
         if (numbers.empty() && !names.empty()) namesComeFirst = allTextsAreNames;
         ++place;
     }
-    if (std::ranges::all_of(values, IsStruct)) {
-        numbers = GetAddresses(values);
-        others.clear();
-    }
-    SortByNumber(numbers, ascending, tolerance, [](const NumberKey& key) { return key.number; });
+    SortKeys(numbers, ascending, tolerance);
     SortTexts(names, ascending);
 
     std::vector<int> order;
     order.reserve(values.size());
-    const auto append = [&](const auto& keys) {
-        for (const auto& key : keys)
-            order.push_back(key.place);
-    };
-    if (namesComeFirst) append(names);
-    append(numbers);
-    if (!namesComeFirst) append(names);
+    if (namesComeFirst) AppendPlaces(order, names);
+    AppendPlaces(order, numbers);
+    if (!namesComeFirst) AppendPlaces(order, names);
     order.insert(order.end(), others.begin(), others.end());
     return order;
 }
@@ -179,7 +190,7 @@ void Sort_Values(std::span<RValue> values, bool ascending, double tolerance) {
         const std::vector<int> order = Sort_GetOrder(unsorted, ascending, tolerance);
         std::ranges::transform(order, values.begin(), [&](int place) { return unsorted[place]; });
     } else if (tolerance > 0) {
-        SortByNumber(values, ascending, tolerance, [](const RValue& value) { return value.real; });
+        SortByNumber(values, ascending, tolerance, GetReal);
     } else { // nobody can tell which of two equal ones stood in front
         std::ranges::sort(values, {}, &RValue::real);
         if (!ascending) std::ranges::reverse(values);

@@ -246,6 +246,7 @@ std::optional<CDS_Grid::Position> CDS_Grid::Find(const DsGridArea& area, const R
 void CDS_Grid::Sort(int column, int direction) {
     if (!Contains(column, 0)) return;
     std::vector<RValue> keys;
+    keys.reserve(height);
     for (int y = 0; y < height; ++y)
         keys.push_back(At(column, y));
     const std::vector<int> order = Sort_GetOrder(keys, direction > 0, DsPrecision);
