@@ -193,10 +193,13 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
 
 namespace {
 
+constexpr uint32_t CHANGED_OR_ASLEEP = INSTANCE_OBJECT_CHANGED | INSTANCE_DEACTIVATED;
+
 struct RestoredInstance {
     CInstance* instance;
     SavedStanding standing;
 };
+int32_t GetTurn(const RestoredInstance& one) { return one.standing.turn; }
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
@@ -215,23 +218,30 @@ void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
 }
 
 std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& saved) {
-    std::vector<RestoredInstance> restored;
+    std::vector<RestoredInstance> restored, changed;
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
             CInstance_Deserialise(instance);
-            restored.push_back({instance.instance, saved.standings[index]});
-            Enter(room, restored.back().instance, restored.back().standing);
+            const bool hasChanged = (instance.flags & CHANGED_OR_ASLEEP) == INSTANCE_OBJECT_CHANGED;
+            (hasChanged ? changed : restored).push_back({instance.instance, saved.standings[index]});
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
         }
     }
+    // At the end of the stage, who had changed its object would have gone behind the others of its depth.
+    std::ranges::stable_sort(changed, {}, GetTurn);
+    for (RestoredInstance& one : changed)
+        one.standing.sortedDepth = one.instance->depth;
+    restored.insert(restored.end(), changed.begin(), changed.end());
+    for (const RestoredInstance& one : restored)
+        Enter(room, one.instance, one.standing);
     return restored;
 }
 
 void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     Room_SetCurrent(&room);
-    std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
+    std::ranges::stable_sort(restored, {}, GetTurn);
     for (const auto& [instance, standing] : restored) {
         instance->AddToIdMap();
         if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
