@@ -104,7 +104,6 @@ class CInstance : public WZObjectBase {
     CObject* object = nullptr; // null when object_index names none
     int64_t creationPass;      // EventPassCounter when it was made: passes that began before leave it out
     int64_t turn = 0;          // in the lists of its object, the lower comes first
-    int64_t changeTurn = 0;    // the same among those that are on their way there, see newcomers.h
     InstanceLink objectLink;   // among the instances of its object
     InstanceLink roomLink;     // in the room's active or deactivated list
     int32_t id;
@@ -154,6 +153,7 @@ class CInstance : public WZObjectBase {
     InstanceLink changedObjectLink;      // the lists at the end of this header
     InstanceLink activationLink;
     InstanceLink depthLink;
+    int64_t changeTurn = 0; // among those who are on their way to other lists, see newcomers.h
     // In the lists of its object and all ancestors.
     std::vector<FamilyPlace, EngineAllocator<FamilyPlace>> familyPlaces;
     CPhysicsObject* physicsObject = nullptr; // owned
