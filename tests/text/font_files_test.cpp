@@ -33,7 +33,7 @@ TEST(FontFiles, AreFoundByTheirPlainNames) {
 TEST(FontFiles, KernWithinTheirRange) {
     const LoadedTextGame game;
     const auto kerning = [](const FontFileStyle& style, char32_t character) {
-        const CFontZV& font = *Font_Get(Font_Add("DejaVuSans", style));
+        const CFontZV& font = *Font_Get(AddSystemFont("DejaVuSans", style));
         const KerningPair* pair = font.FindKerning(*font.FindGlyph(character), 'A');
         return pair ? pair->amount : 0;
     };
@@ -45,7 +45,7 @@ TEST(FontFiles, KernWithinTheirRange) {
 // Accents may reach above the line, and slanted letters beyond the widest advance.
 TEST_F(PictureDrawing, GlyphsOfFontFilesAreShownWholeAndStandOnTheLine) {
     const LoadedTextGame game;
-    const int32_t index = Font_Add("DejaVuSansMono-Oblique", {.size = 30});
+    const int32_t index = AddSystemFont("DejaVuSansMono-Oblique", {.size = 30});
     Text_SetFont(index);
     struct Extent {
         int left = WIDTH, right = 0, bottom = 0;
@@ -80,7 +80,7 @@ TEST_F(PictureDrawing, GlyphsMoveThroughTheirCache) {
     const LoadedTextGame game;
     const auto draw = [](int32_t pageSize) {
         font_texture_page_size = pageSize;
-        const int32_t font = Font_Add("DejaVuSans", {.size = 10});
+        const int32_t font = AddSystemFont("DejaVuSans", {.size = 10});
         Text_SetFont(font);
         GR_Draw_Clear(0xFF000000);
         Text_Draw(2, 2, "The quick brown fox\njumps over the lazy dog\nQUICKLY AND OFTEN");

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <memory>
+#include <stdexcept>
+#include <string>
 
 #include "core/game_format.h"
 #include "script/game_code.h"
@@ -23,7 +25,10 @@ inline packer::GameBuilder TextGame() {
          .size = -9,
          .bold = true,
          .glyphs = {{.character = ' ', .shift = 3},
-                    {.character = 'A', .picture = DrawPicture({"....", ".##.", "####"}), .shift = 5},
+                    {.character = 'A',
+                     .picture = DrawPicture({"....", ".##.", "####"}),
+                     .shift = 5,
+                     .kerning = {{'B', 3}}},
                     {.character = 'T',
                      .picture = DrawPicture({"....", "####", ".##.", ".##."}),
                      .shift = 6,
@@ -68,3 +73,12 @@ class LoadedTextGame {
 
     PackedGame packed;
 };
+
+// A font of the system, without which a test has nothing to look at.
+inline int32_t AddSystemFont(const char* name, const FontFileStyle& style) {
+    const int32_t font = Font_Add(name, style);
+    if (font < 0)
+        throw std::runtime_error(std::string("the font ") + name +
+                                 " is missing: on Debian, fonts-dejavu-core and fonts-dejavu-extra have it");
+    return font;
+}

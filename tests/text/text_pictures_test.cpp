@@ -22,10 +22,10 @@ TEST_F(PictureDrawing, TextInEveryKindOfFont) {
     Text_Draw(2, 2, text);
     Text_SetFont(LETTERS);
     Text_Draw(2, 18, text);
-    Text_SetFont(Font_Add("DejaVuSerif", {.size = 10}));
+    Text_SetFont(AddSystemFont("DejaVuSerif", {.size = 10}));
     Text_Draw(2, 34, text);
     FontAntialiasing = false;
-    Text_SetFont(Font_Add("DejaVuSans.ttf", {.size = 10, .first = 200}));
+    Text_SetFont(AddSystemFont("DejaVuSans.ttf", {.size = 10, .first = 200}));
     Text_Draw(2, 50, text);
     Text_SetFont(BLOCKS);
     Text_Draw(2, 66, "ATTAT AT");

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "support/game_program.h"
+#include "support/listed_steps.h"
 #include "support/script_pieces.h"
 
 using testing::HasSubstr;
@@ -110,4 +111,33 @@ TEST(Translator, HandlersAndBranchesFindWhatLiesBelow) {
          {"in_literal", Set(Global("yes"), 1) + Return(pieces::Array({7, chosen, 8, other, 9}))}});
     EXPECT_EQ(program.Answer("in_switch"), "thrown");
     EXPECT_EQ(program.Answer("in_literal"), "[ 7,1,8,1,9 ]");
+}
+
+TEST(Translator, StepsTakeNoDetours) {
+    using namespace pieces;
+    const Place a = Local("a"), i = Local("i"), list = Argument(0);
+    const struct {
+        const char* name;
+        Statements code;
+        std::vector<std::string> steps; // what stands behind them is for other ways through the code
+    } cases[] = {
+        {"a loop decides at its end, and joined conditions go where they lead",
+         {For(i, 0, 10, {If((i > 3 && i < 8) || Equal(list[i], "x"), {Increase(a, i)})}), Return(a)},
+         {"LOAD_LOCAL local.i, 0", //
+          "JUMP_GREATER_EQUAL_NUMBER local.i, 10 -> 9", "JUMP_LESS_EQUAL_NUMBER local.i, 3 -> 4",
+          "JUMP_LESS_NUMBER local.i, 8 -> 6", "GET_ELEMENT %0, argument0, local.i",
+          "JUMP_NOT_EQUAL_TEXT %0, \"x\" -> 7", "ADD_LOCAL local.a, local.a, local.i as ADD_IN_PLACE",
+          "ADD_NUMBER_LOCAL local.i, local.i, 1 as COUNT_THEN_LESS_NUMBER",
+          "JUMP_LESS_NUMBER local.i, 10 -> 2", "CHECK_IS_SET local.a"}},
+        {"operands are read where they stand",
+         {Set(Self("b"), list[i] * Global("c")), Set(a, Call("max", {i, 2.5})), Return(a)},
+         {"GET_ELEMENT %0, argument0, local.i", "GET_GLOBAL %1, global.c", "MUL %0, %0, %1",
+          "SET_SELF_MEMBER %0, self.b", "CALL_QUICK_2 local.a, max, local.i, 2.5", "RETURN local.a"}},
+    };
+    for (const auto& [name, code, steps] : cases) {
+        Program program({{"run", Body(1, code)}});
+        std::vector<std::string> found = StepsOf("run");
+        found.resize(steps.size());
+        EXPECT_EQ(found, steps) << name;
+    }
 }

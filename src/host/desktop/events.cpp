@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/desktop/event_intake.h"
+#include "host/desktop/x11_display.h"
 #include "host/os/clock.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
@@ -240,6 +241,7 @@ void Events_Take() {
     SDL_Event event;
     while (SDL_PollEvent(&event))
         Take(event);
+    if (openDialogs > 0) X11_LetDialogHaveKeys(true);
 }
 
 void Events_Idle() {
@@ -269,7 +271,7 @@ OpenDialogMark::OpenDialogMark() {
 }
 OpenDialogMark::~OpenDialogMark() {
     Events_Take();
-    --openDialogs;
+    if (--openDialogs == 0) X11_LetDialogHaveKeys(false);
 }
 
 bool Host_PollEvent(HostEvent& event) {

@@ -38,13 +38,14 @@ std::string ReadInput() {
     return text;
 }
 
-// The box stays in front of this window of the other process. Null where there is none.
+// The box stays in front of this window of the other process. Null where there is none: the box then lies in
+// the middle of the first screen, which the library has to know for that.
 SDL_Window* TakeOwner(const char* number) {
     const unsigned long owner = std::strtoul(number, nullptr, 10);
-    if (!owner) return nullptr;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11");
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1"); // SIGTERM closes the box
-    return SDL_Init(SDL_INIT_VIDEO) == 0 ? SDL_CreateWindowFrom(reinterpret_cast<void*>(owner)) : nullptr;
+    if (SDL_Init(SDL_INIT_VIDEO) != 0 || !owner) return nullptr;
+    return SDL_CreateWindowFrom(reinterpret_cast<void*>(owner));
 }
 
 // The words: who started this, the Escape key's button, the game's window. The input: caption, text, buttons.
@@ -126,9 +127,9 @@ std::optional<int> Helper_ShowMessage(const HostMessage& message) {
     for (const std::string& button : message.buttons)
         add(button);
     const OpenDialogMark mark;
-    const pid_t process = StartHelper(
-        {SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape), std::to_string(X11_GetGameWindow())},
-        texts);
+    const pid_t process = StartHelper({SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape),
+                                       std::to_string(X11_GetMessageBoxOwner())},
+                                      texts);
     if (process < 0) return {};
     int status = 0;
     while (waitpid(process, &status, WNOHANG) == 0) {

@@ -1,5 +1,7 @@
 #include "host/desktop/x11_display.h"
 
+#include <cstring>
+
 #include "host/os/libraries.h"
 
 #include <SDL_syswm.h> // last: it brings along macros with everyday names
@@ -16,21 +18,64 @@ template<class Function> Function* X11(const char* name) {
     return isOpen ? reinterpret_cast<Function*>(library.Find(name)) : nullptr;
 }
 
-bool HasManager(Display* display) {
-    const auto findAtom = X11<decltype(XInternAtom)>("XInternAtom");
-    const auto read = X11<decltype(XGetWindowProperty)>("XGetWindowProperty");
-    const auto release = X11<decltype(XFree)>("XFree");
-    if (!findAtom || !read || !release) return true; // then it is best left alone
-    const Atom manager = findAtom(display, "_NET_SUPPORTING_WM_CHECK", True);
-    if (manager == None) return false;
+// Windows of other programs vanish at any moment. Whoever asks for one that is gone would be ended for it.
+class ErrorsIgnored {
+  public:
+    explicit ErrorsIgnored(Display* display) : display(display) {}
+    ~ErrorsIgnored() {
+        X11<decltype(XSync)>("XSync")(display, False);
+        X11<decltype(XSetErrorHandler)>("XSetErrorHandler")(before);
+    }
+    ErrorsIgnored(const ErrorsIgnored&) = delete;
+    ErrorsIgnored& operator=(const ErrorsIgnored&) = delete;
+
+  private:
+    Display* display;
+    XErrorHandler before =
+        X11<decltype(XSetErrorHandler)>("XSetErrorHandler")([](Display*, XErrorEvent*) { return 0; });
+};
+
+Atom FindAtom(Display* display, const char* name) {
+    return X11<decltype(XInternAtom)>("XInternAtom")(display, name, True);
+}
+
+// The first number of a property; 0 where there is none.
+unsigned long ReadNumber(Display* display, Window window, Atom property) {
     Atom type = None;
     int format = 0;
-    unsigned long count = 0, rest = 0;
+    unsigned long count = 0, rest = 0, number = 0;
     unsigned char* data = nullptr;
-    read(display, DefaultRootWindow(display), manager, 0, 1, False, AnyPropertyType, &type, &format, &count,
-         &rest, &data);
-    if (data) release(data);
-    return type != None;
+    if (property == None || X11<decltype(XGetWindowProperty)>("XGetWindowProperty")(
+                                display, window, property, 0, 1, False, AnyPropertyType, &type, &format,
+                                &count, &rest, &data) != Success)
+        return 0;
+    if (format == 32 && count > 0) std::memcpy(&number, data, sizeof number);
+    if (data) X11<decltype(XFree)>("XFree")(data);
+    return number;
+}
+
+// One that was killed leaves its mark on the display, but not the window that this names.
+bool HasManager(Display* display) {
+    const ErrorsIgnored errors(display);
+    const Atom mark = FindAtom(display, "_NET_SUPPORTING_WM_CHECK");
+    const Window manager = ReadNumber(display, DefaultRootWindow(display), mark);
+    return manager != None && ReadNumber(display, manager, mark) == manager;
+}
+
+// Whether the window on top of all is a dialog, and which.
+Window FindDialog(Display* display) {
+    const auto look = X11<decltype(XGetWindowAttributes)>("XGetWindowAttributes");
+    Window root, parent, *windows = nullptr, top = None;
+    unsigned count = 0;
+    X11<decltype(XQueryTree)>("XQueryTree")(display, DefaultRootWindow(display), &root, &parent, &windows,
+                                            &count);
+    for (XWindowAttributes state; count > 0 && top == None; --count)
+        if (look(display, windows[count - 1], &state) && state.map_state == IsViewable &&
+            !state.override_redirect) // those are menus and the like
+            top = windows[count - 1];
+    if (windows) X11<decltype(XFree)>("XFree")(windows);
+    const Atom kind = top ? ReadNumber(display, top, FindAtom(display, "_NET_WM_WINDOW_TYPE")) : None;
+    return kind && kind == FindAtom(display, "_NET_WM_WINDOW_TYPE_DIALOG") ? top : None;
 }
 
 struct NativeWindow {
@@ -41,7 +86,9 @@ struct NativeWindow {
 NativeWindow Native(HostWindow* window) {
     SDL_SysWMinfo native;
     SDL_VERSION(&native.version);
-    if (!SDL_GetWindowWMInfo(window, &native) || native.subsystem != SDL_SYSWM_X11) return {};
+    if (!SDL_GetWindowWMInfo(window, &native) || native.subsystem != SDL_SYSWM_X11 ||
+        !X11<decltype(XSync)>("XSync"))
+        return {};
     return {native.info.x11.display, native.info.x11.window};
 }
 
@@ -79,9 +126,28 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
 
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
+unsigned long X11_GetMessageBoxOwner() {
+    const auto [display, number] = Native(SDL_GL_GetCurrentWindow());
+    return display && HasManager(display) ? number : 0;
+}
+
+void X11_LetDialogHaveKeys(bool isOpen) {
+    static Window holder = None;
+    const auto [display, game] = Native(SDL_GL_GetCurrentWindow());
+    if (!display || HasManager(display)) return;
+    const ErrorsIgnored errors(display);
+    const Window dialog = isOpen ? FindDialog(display) : None;
+    if (dialog == holder) return;
+    holder = dialog;
+    X11<decltype(XSetInputFocus)>("XSetInputFocus")(display, dialog ? dialog : game, RevertToPointerRoot,
+                                                    CurrentTime);
+}
+
 #else
 void X11_CoverBareScreen(HostWindow*) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
 unsigned long X11_GetGameWindow() { return 0; }
+unsigned long X11_GetMessageBoxOwner() { return 0; }
+void X11_LetDialogHaveKeys(bool) {}
 #endif

@@ -14,3 +14,12 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window);
 
 // By which other programs know the window that the game draws into; 0 where there is none.
 unsigned long X11_GetGameWindow();
+// The same for a message box, which a window manager keeps in front of the game. Without one the window
+// library would add the place of the game's window twice: the box would lie beyond the screen, and the game
+// seem to hang.
+unsigned long X11_GetMessageBoxOwner();
+
+// Without a window manager nobody gives the keys to a dialog either: they would go on to the game, and a
+// prompt could not be answered. To be told while dialogs are open, again and again, and once when they are
+// closed.
+void X11_LetDialogHaveKeys(bool isOpen);

@@ -1,16 +1,23 @@
 #include "vm/debugging/listing.h"
 
+#include <charconv>
 #include <cstdio>
 #include <cstring>
-#include <string>
+#include <iterator>
+#include <string_view>
+#include <vector>
 
 #include "core/consoles.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
 #include "script/game_code.h"
+#include "script/scripts.h"
 #include "script/variables.h"
+#include "value/text/text_form.h"
 #include "vm/debugging/debugging.h"
-#include "vm/instructions.h"
+#include "vm/decoded_code.h"
+#include "vm/frame.h"
+#include "vm/steps/step_handlers.h"
 
 int VM_DataTypeSize(int type) {
     switch (type) {
@@ -205,4 +212,181 @@ int VM_DumpInstruction(const VMBuffer& buffer, int offset, tagIConsole& console)
 void VM_DumpCode(const VMBuffer& buffer, tagIConsole& console) {
     for (int offset = 0; offset + 4 <= buffer.size;)
         offset = VM_DumpInstruction(buffer, offset, console);
+}
+
+// --- steps ------------------------------------------------------------------------------------------------
+
+namespace {
+
+using enum VMStepKind;
+
+#define VM_STEP_TEXT(name) #name,
+constexpr std::string_view KINDS[] = {VM_STEP_KINDS(VM_STEP_TEXT)};
+#undef VM_STEP_TEXT
+
+// What steps of the general kind do. One that is missing here shows its slots all the same.
+constexpr std::pair<VMHandler, std::string_view> GENERAL_STEPS[] = {
+    {VM_CallComputedStep, "CALL_COMPUTED"},
+    {VM_CallExtensionStep, "CALL_EXTENSION"},
+    {VM_CallValueStep, "CALL_VALUE"},
+    {VM_CheckIndexStep, "CHECK_INDEX"},
+    {VM_CheckVariableStep, "CHECK_IS_SET"},
+    {VM_DamageStep, "DAMAGE"},
+    {VM_DeleteVariableStep, "DELETE_VARIABLE"},
+    {VM_DereferenceStep, "DEREFERENCE"},
+    {VM_JumpOnValueKindStep, "JUMP_ON_VALUE_KIND"},
+    {VM_KeepResultStep, "KEEP_RESULT"},
+    {VM_LeaveEnvStep, "LEAVE_WITH"},
+    {VM_PopEnvStep, "JUMP_TO_NEXT_WITH"},
+    {VM_PushEnvStep, "JUMP_PAST_WITH"},
+    {VM_ReadBuiltinStep, "READ_BUILTIN"},
+    {VM_ReadLocalStep, "READ_LOCAL"},
+    {VM_ReadVariableStep, "READ_VARIABLE"},
+    {VM_ReferToVariableStep, "REFER_TO_VARIABLE"},
+    {VM_ReturnStep, "RETURN"},
+    {VM_RotateStep, "ROTATE"},
+    {VM_SetStaticReadyStep, "STATICS_ARE_READY"},
+    {VM_TraceStep, "TRACE"},
+    {VM_UnhandledStep, "UNHANDLED"},
+    {VM_WriteVariableStep, "WRITE_VARIABLE"},
+};
+
+std::string_view NameOf(const VMStep& step) {
+    if (step.kind == GENERAL)
+        for (const auto& [handler, name] : GENERAL_STEPS)
+            if (step.handler == handler) return name;
+    return KINDS[static_cast<int>(step.kind)];
+}
+
+std::string NumberText(double number) {
+    char digits[32];
+    return {digits, std::to_chars(digits, std::end(digits), number).ptr};
+}
+
+std::string ValueText(const RValue& value) {
+    const uint32_t kind = RValue_GetKind(value);
+    if (kind == VALUE_REAL) return NumberText(value.real);
+    if (kind == VALUE_STRING) return '"' + RValue_AsText(value) + '"';
+    if (kind == VALUE_UNSET) return "unset";
+    if (kind == VALUE_UNDEFINED) return "undefined";
+    return RValue_KindName(value) + (' ' + RValue_AsText(value));
+}
+
+std::string SlotText(const VMFunction& function, int place) {
+    const int slot = place / 2, local = -1 - slot;
+    if (slot > 0) return "argument" + std::to_string(slot - VM_RECORD_SLOTS);
+    if (local >= function.localCount) return '%' + std::to_string(local - function.localCount);
+    return std::string("local.") + Code_Variable_GetName(function.localIds[local]);
+}
+
+// With its owner as listings of bytecode write it, or the number of an object.
+std::string VariableText(const VMStep& step) {
+    static constexpr const char* OWNERS[] = {"self",  "other", "all",      "none",  "global", "builtin",
+                                             "local", "own",   "value",    "key",   "scope",  "outer",
+                                             "slot",  "",      "argument", "static"};
+    const int kind = static_cast<int>(step.word);
+    const auto place = static_cast<size_t>(-1 - kind);
+    const std::string owner = step.flags & VMSTEP_KIND_IN_C ? "target"
+                              : place < std::size(OWNERS)   ? OWNERS[place]
+                                                            : std::to_string(kind);
+    return owner + '.' + Code_Variable_GetName(static_cast<int>(step.extra & VMREF_ID));
+}
+
+// Jumps that wait for either truth; the others have a kind for each.
+const char* AwaitedTruth(const VMStep& step) {
+    const bool isOfBoth =
+        (step.kind >= JUMP_BOOL && step.kind <= JUMP_POSITIVE) || step.kind == JUMP_COMPARED;
+    return !isOfBoth ? "" : step.flags & VMSTEP_WAITS_FOR_TRUE ? " if true" : " if false";
+}
+
+std::string OperatorText(VMInstruction instruction) {
+    static constexpr const char* COMPARISONS[] = {"",   " <",  " <=", " ==", " !=", " >=", " >",   " <",
+                                                  " >", " <=", " >=", " in", " ==", " !=", " ===", " !=="};
+    return Mnemonic(instruction) + (instruction.Opcode() == VMOP_SET ? COMPARISONS[instruction.Mode()] : "");
+}
+
+// The slots a, b and c, and whatever else the words in the step's name speak of.
+std::vector<std::string> OperandsOf(const VMFunction& function, const VMStep& step) {
+    const std::string_view name = NameOf(step);
+    const auto has = [name](auto... words) { return ((name.find(words) != name.npos) || ...); };
+    std::vector<std::string> operands;
+    const auto add = [&operands](std::string text) { operands.push_back(std::move(text)); };
+    const auto addSlots = [&](int place, int count = 1) {
+        for (; place && count > 0; place += 2, --count)
+            add(SlotText(function, place));
+    };
+    const auto addNumber = [&](int side) {
+        if (has("NUMBER") && (step.flags & VMSTEP_NUMBER_ON_LEFT) == side)
+            add((step.flags & VMSTEP_WIDE_NUMBER ? "int64 " : "") + NumberText(step.number));
+    };
+
+    addSlots(step.a);
+    if (step.kind >= CALL_SHORTCUT && step.kind <= CALL_THIS) {
+        add(FunctionOrNumber(step.extra));
+        for (const VMBuiltinSite::Argument& argument : step.builtin->arguments)
+            add(argument.slot ? SlotText(function, argument.slot) : ValueText(argument.constant));
+        return operands;
+    }
+    if (step.kind == CALL_SCRIPT) {
+        add(Script_GetName(step.site->script));
+        addSlots(step.b, step.extra);
+        return operands;
+    }
+    if (step.kind == CALL_VALUE) {
+        addSlots(step.b, step.extra + 2); // the callee and its self come first
+        return operands;
+    }
+    if (has("BINARY", "UNARY", "COMPARE")) add(OperatorText({step.word}));
+    addNumber(VMSTEP_NUMBER_ON_LEFT);
+    addSlots(step.b);
+    if (step.kind != RETURN) addSlots(step.c);
+    addNumber(0);
+    if (has("TEXT")) add(ValueText(RValue::String(step.text)));
+    if (has("VARIABLE", "MEMBER", "GLOBAL", "GET_STATIC", "SET_STATIC", "SELF_BUILTIN"))
+        add(VariableText(step));
+    if (has("READ_LOCAL", "READ_BUILTIN")) add(Code_Variable_GetName(step.extra));
+    if (step.kind == LOAD || step.kind == LOAD_LOCAL)
+        add(ValueText({{.int64 = step.payload}, 0, static_cast<uint32_t>(step.extra)}));
+    if (step.kind == COUNT_DOWN) add(std::to_string(step.extra));
+    if (step.kind == GET_ARGUMENT && !step.b) add(std::to_string(step.place));
+    if (step.kind == SET_OWNER && !step.b) add(std::to_string(step.payload));
+    return operands;
+}
+
+} // namespace
+
+std::string VM_StepText(const VMFunction& function, int index) {
+    const VMStep& step = function.steps[index];
+    std::string text(NameOf(step));
+    const char* separator = " ";
+    for (const std::string& operand : OperandsOf(function, step)) {
+        text += separator + operand;
+        separator = ", ";
+    }
+    if (text.starts_with("JUMP") && step.kind != JUMP_BY_TABLE)
+        text += " -> " + std::to_string(index + step.extra) + AwaitedTruth(step);
+    if (step.label == VM_LabelOf(step.kind)) return text;
+    for (size_t way = 0; way < std::size(KINDS); ++way)
+        if (step.label == VM_LabelOf(static_cast<VMStepKind>(way)))
+            return text + " as " + std::string(KINDS[way]);
+    return text;
+}
+
+std::string VM_ListSteps(const VMFunction& function) {
+    constexpr size_t CODE_COLUMN = 70;
+    std::string list;
+    for (int index = 0; index < static_cast<int>(function.steps.size()); ++index) {
+        std::string line = Printed("%4d  ", index) + VM_StepText(function, index);
+        line.resize(std::max(line.size() + 2, CODE_COLUMN), ' ');
+        const int position = function.origins[index].position;
+        list += line + Printed("%08x : ", position);
+        if (position < function.code->Size()) {
+            const VMInstruction instruction = function.code->At(position);
+            const auto* operand = reinterpret_cast<const uint8_t*>(&function.code->words[position / 4] + 1);
+            const std::string text = OperandText(instruction, operand, position);
+            list += Mnemonic(instruction) + (text.empty() ? "" : " ") + text;
+        }
+        list += '\n';
+    }
+    return list;
 }

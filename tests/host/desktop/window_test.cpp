@@ -22,6 +22,7 @@
 #include "runner/window/main_window.h"
 
 #include <SDL_syswm.h> // last: it brings along macros with everyday names
+#include <X11/Xatom.h>
 
 using testing::ElementsAre;
 using Lines = std::vector<std::string>;
@@ -149,19 +150,61 @@ class RealWindow : public testing::Test {
         X11<decltype(XFlush)>("XFlush")(connection);
     }
 
-    // Whether a dialog stays in front of the window, as it tells a window manager.
-    static bool HasDialog() {
+    struct Dialog {
+        bool inSight = false;
+        bool owned = false; // it stays in front of the window, as it tells a window manager
+    };
+    // The window on top of all, once it is not ours. From any thread.
+    static Dialog WaitForDialog() {
+        const auto look = X11<decltype(XGetWindowAttributes)>("XGetWindowAttributes");
         Display* connection = X11<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
-        Window root, parent, *windows = nullptr, owner = 0;
-        unsigned count = 0;
-        X11<decltype(XQueryTree)>("XQueryTree")(connection, DefaultRootWindow(connection), &root, &parent,
-                                                &windows, &count);
-        for (unsigned i = 0; i < count && owner != Native().second; ++i)
-            X11<decltype(XGetTransientForHint)>("XGetTransientForHint")(connection, windows[i], &owner);
-        X11<decltype(XFree)>("XFree")(windows);
+        XWindowAttributes place{};
+        Window top = None, owner = None;
+        for (int tries = 0; tries < 3000 && (top == None || top == Native().second); ++tries) {
+            Host_Sleep(10'000);
+            Window root, parent, *windows = nullptr;
+            unsigned count = 0;
+            X11<decltype(XQueryTree)>("XQueryTree")(connection, DefaultRootWindow(connection), &root, &parent,
+                                                    &windows, &count);
+            do
+                top = count > 0 ? windows[--count] : None;
+            while (top != None && look(connection, top, &place) && place.map_state != IsViewable);
+            X11<decltype(XFree)>("XFree")(windows);
+        }
+        EXPECT_NE(top, Native().second) << "no dialog has appeared";
+        X11<decltype(XGetTransientForHint)>("XGetTransientForHint")(connection, top, &owner);
         X11<decltype(XCloseDisplay)>("XCloseDisplay")(connection);
-        return owner == Native().second;
+        return {place.x >= 0 && place.y >= 0 && place.x + place.width <= 1024 &&
+                    place.y + place.height <= 768,
+                owner == Native().second};
     }
+
+    // Message boxes use those of the display.
+    static bool HasFonts() {
+        int count = 0;
+        char** names = X11<decltype(XListFonts)>("XListFonts")(
+            Native().first, "-*-*-medium-r-normal--*-120-*-*-*-*-*-*", 1, &count);
+        X11<decltype(XFreeFontNames)>("XFreeFontNames")(names);
+        return count > 0;
+    }
+
+    // As far as programs can tell.
+    struct WindowManager {
+        Display* connection = Native().first;
+        Window windows[2] = {Native().second, DefaultRootWindow(connection)};
+        Atom mark = X11<decltype(XInternAtom)>("XInternAtom")(connection, "_NET_SUPPORTING_WM_CHECK", False);
+        WindowManager() {
+            for (const Window window : windows)
+                X11<decltype(XChangeProperty)>("XChangeProperty")(
+                    connection, window, mark, XA_WINDOW, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(windows), 1);
+        }
+        ~WindowManager() {
+            for (const Window window : windows)
+                X11<decltype(XDeleteProperty)>("XDeleteProperty")(connection, window, mark);
+            X11<decltype(XFlush)>("XFlush")(connection);
+        }
+    };
 
     struct GameDrawing {
         SDL_GLContext context = SDL_GL_CreateContext(window);
@@ -393,9 +436,10 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     std::filesystem::remove_all(folder);
 }
 
-TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
+TEST_F(RealWindow, AMessageBoxLiesInSightAndHasTheKeys) {
+    if (!HasFonts()) GTEST_SKIP() << "message boxes need fonts on the display: the package xfonts-base";
     const GameDrawing drawing;
-    Focus(PointerRoot, 0); // keys go to whatever lies under the mouse
+    Host_SetWindowPosition(window, {700, 500}); // far to the right, where the screen soon ends
     const struct {
         const char* key;
         int escape, pressed;
@@ -403,20 +447,35 @@ TEST_F(RealWindow, AMessageBoxKnowsTheKeys) {
     for (const auto& test : cases) {
         std::atomic<bool> answered = false;
         std::thread player([&] {
-            bool isInFront = false;
-            for (int tries = 0; !isInFront && tries < 1000; ++tries) {
-                Host_Sleep(10'000);
-                isInFront = HasDialog();
-            }
-            EXPECT_TRUE(isInFront);
-            while (!answered)
-                display->Play("mousemove 512 280 sleep 0.2 key " + std::string(test.key));
+            const Dialog box = WaitForDialog();
+            EXPECT_TRUE(box.inSight);
+            EXPECT_FALSE(box.owned) << "nobody would keep it in front, and it would lie elsewhere";
+            for (int tries = 0; !answered && tries < 50; ++tries)
+                display->Play("sleep 0.2 key " + std::string(test.key));
+            if (!answered) Host_PostQuit(); // or it stays open for ever
         });
         EXPECT_EQ(Host_ShowMessage({"Box", "text", {"Abort", "Ignore", "Copy"}, test.escape}), test.pressed);
         answered = true;
         player.join();
     }
-    Focus(Native().second, 0);
+    Events(0);
+    display->Play("keydown Up keyup Up");
+    EXPECT_THAT(Events(2), ElementsAre("down 38", "up 38")) << "the game has them again";
+    Host_SetWindowPosition(window, {100, 50});
+    Events(0);
+}
+
+TEST_F(RealWindow, AMessageBoxStaysInFrontWhereSomebodyManagesWindows) {
+    if (!HasFonts()) GTEST_SKIP() << "message boxes need fonts on the display: the package xfonts-base";
+    const GameDrawing drawing;
+    const WindowManager manager;
+    std::thread player([] {
+        EXPECT_TRUE(WaitForDialog().owned);
+        Host_PostQuit();
+    });
+    EXPECT_EQ(Host_ShowMessage({"Box", "text"}), -1);
+    player.join();
+    EXPECT_THAT(Events(1), testing::Contains("quit"));
 }
 
 TEST_F(RealWindow, ACopiedTextDoesNotNeedWhoeverCopiedIt) {
