@@ -48,34 +48,35 @@ CInstance* Select(const Instances& instances, Test test, FoundInstances* found) 
     return results.First();
 }
 
-// Testing a skeleton runs its events, which may change instances or delete their objects.
-template<class Test> CInstance* SelectFromFamily(const CObject& object, Test test, FoundInstances* found) {
-    Results results(found);
-    GatheredInstances newcomers;
-    Instance_VisitNewcomers(object.index, [&](CInstance* instance) {
-        newcomers.push_back(instance);
-        return true;
-    });
-    const auto isEnough = [&](CInstance* instance) {
-        return instance->IsAlive() && test(instance) && !results.Add(instance);
-    };
-    for (FamilyWalk walk(object); CInstance* instance = walk.Next();)
-        if (isEnough(instance)) return results.First();
-    for (CInstance* instance : newcomers)
-        if (isEnough(instance)) break;
-    return results.First();
-}
-
-// Those of all instances, of an object or of one id that pass the test.
+// Those of all instances, of an object or of one id that pass the test, newcomers last.
 template<class Test> CInstance* SelectOneByOne(int32_t target, Test test, FoundInstances* found) {
     if (!CurrentInstances) return nullptr;
-    if (target == TARGET_ALL) return Select(CurrentInstances->active, test, found);
     if (target >= FIRST_INSTANCE_ID) {
         CInstance* instance = CInstance_FindById(target);
         return instance ? Select(std::array{instance}, test, found) : nullptr;
     }
     const CObject* object = Object_Get(target);
-    return object ? SelectFromFamily(*object, test, found) : nullptr;
+    if (!object && target != TARGET_ALL) return nullptr;
+    // Testing a skeleton runs its events, which may change instances or delete their objects.
+    GatheredInstances newcomers;
+    Instance_VisitNewcomers(target, [&](CInstance* instance) {
+        newcomers.push_back(instance);
+        return true;
+    });
+    Results results(found);
+    const auto isEnough = [&](CInstance* instance) {
+        return instance->IsAlive() && test(instance) && !results.Add(instance);
+    };
+    if (object) {
+        for (FamilyWalk walk(*object); CInstance* instance = walk.Next();)
+            if (isEnough(instance)) return results.First();
+    } else {
+        for (CInstance* instance : CurrentInstances->active)
+            if (isEnough(instance)) return results.First();
+    }
+    for (CInstance* instance : newcomers)
+        if (isEnough(instance)) break;
+    return results.First();
 }
 
 // Neither may happen while the tree is walked: a skeleton runs game code when it takes a pose, and a box that
@@ -158,20 +159,31 @@ bool IsOneOfMany() {
     return ++searches > FEW;
 }
 
-// The answer depends on the order of the object's list: the tree only says who comes into question.
+// The answer depends on whom the object's list holds, and in which order: the tree only says who comes into
+// question. Until the stage ends, the list has those who were of the object when it began, and the newcomers
+// come behind.
 template<class Test>
 CInstance* SelectInTurn(int32_t target, const TreeBox& area, Test test, FoundInstances* found) {
     if (target == TARGET_ALL || !IsOneOfMany() || PrepareQuery(target) != Method::tree)
         return SelectOneByOne(target, test, found);
+    const CObject* object = Object_Get(target);
+    if (!object) return nullptr; // the events of a skeleton have deleted it
+    const InstanceFamily& family = object->instancesWithDescendants;
     // In a dense crowd the list has the answer sooner.
-    const size_t most = found ? Object_Get(target)->instancesWithDescendants.Count() / 16 : 64;
+    const size_t most = found ? family.Count() / 16 : 64;
     GatheredInstances inside;
+    std::vector<CInstance*> newcomers;
     g_CollisionTree.SearchBy(Overlaps(area), [&](CInstance* instance) {
-        if (Instance_IsOfTarget(*instance, target)) inside.push_back(instance);
-        return inside.size() <= most;
+        if (family.Holds(*instance))
+            inside.push_back(instance);
+        else if (Instance_IsNewcomer(*instance, *object))
+            newcomers.push_back(instance);
+        return inside.size() + newcomers.size() <= most;
     });
-    if (inside.size() > most) return SelectOneByOne(target, test, found);
+    if (inside.size() + newcomers.size() > most) return SelectOneByOne(target, test, found);
     std::ranges::sort(inside, {}, &CInstance::turn);
+    std::ranges::sort(newcomers, {}, Newcomer_GetTurn);
+    inside.insert(inside.end(), newcomers.begin(), newcomers.end());
     return Select(inside, test, found);
 }
 
@@ -232,16 +244,31 @@ bool Collision_PositionMeeting(float x, float y, int32_t target) {
 
 // --- everything at a point ---------------------------------------------------------------------------------
 
-void Instance_DestroyAtPosition(float x, float y) {
+namespace {
+
+// Whatever happens to one of them may run events.
+template<class Act> void VisitAtPosition(float x, float y, Act act) {
     if (!CurrentInstances) return;
+    GatheredInstances newcomers;
+    Instance_VisitNewcomers(TARGET_ALL, [&](CInstance* instance) {
+        newcomers.push_back(instance);
+        return true;
+    });
     for (CInstance* instance : CurrentInstances->active)
-        if (Instance_CollidePoint(*instance, x, y, true)) instance->Destroy();
+        if (Instance_CollidePoint(*instance, x, y, true)) act(*instance);
+    for (CInstance* instance : newcomers)
+        if (instance->IsAlive() && Instance_CollidePoint(*instance, x, y, true)) act(*instance);
+}
+
+} // namespace
+
+void Instance_DestroyAtPosition(float x, float y) {
+    VisitAtPosition(x, y, [](CInstance& instance) { instance.Destroy(); });
 }
 
 void Instance_ChangeAtPosition(float x, float y, int32_t object, bool performEvents) {
-    if (!Instance_CanChangeInto(object) || !CurrentInstances) return;
-    for (CInstance* instance : CurrentInstances->active)
-        if (Instance_CollidePoint(*instance, x, y, true)) instance->ChangeObject(object, performEvents);
+    if (!Instance_CanChangeInto(object)) return;
+    VisitAtPosition(x, y, [=](CInstance& instance) { instance.ChangeObject(object, performEvents); });
 }
 
 // --- places ------------------------------------------------------------------------------------------------

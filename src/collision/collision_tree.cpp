@@ -14,10 +14,20 @@ bool g_AllObjectsTracked = false;
 
 namespace {
 
+// Whoever is there stays: one that has changed is asked for as what it was, too, until the stage ends.
 bool Belongs(const CInstance& instance) {
     return instance.object &&
-           (g_AllObjectsTracked || instance.object->NeedsCollisionTree() || instance.Has(INSTANCE_SOLID)) &&
+           (instance.treeNode || g_AllObjectsTracked || instance.object->NeedsCollisionTree() ||
+            instance.Has(INSTANCE_SOLID)) &&
            instance.IsInCurrentRoom();
+}
+
+void PutIntoTree(CInstance* instance) {
+    const auto [left, right] = std::minmax(instance->bbox_left, instance->bbox_right);
+    const auto [top, bottom] = std::minmax(instance->bbox_top, instance->bbox_bottom);
+    g_CollisionTree.Remove(instance);
+    // One that game code has put nowhere, at a position that is not a number, can touch nothing.
+    if (left <= right && top <= bottom) g_CollisionTree.Insert(instance, {left, top, right, bottom});
 }
 
 } // namespace
@@ -49,7 +59,7 @@ void EnterIfMissing(CInstance* instance) {
     instance->object->InheritCollisionTracking(); // it may have got its parent at run time
     if (instance->treeNode) return;
     if (instance->Has(INSTANCE_BBOX_DIRTY)) Compute_BoundingBox(instance, false);
-    CollisionTree_Update(instance);
+    PutIntoTree(instance);
     AwaitSkeletonBox(instance);
 }
 
@@ -93,12 +103,7 @@ void CollisionTree_Insert(CInstance* instance) {
 }
 
 void CollisionTree_Update(CInstance* instance) {
-    if (!Belongs(*instance) || !(instance->IsAlive() || instance->treeNode)) return;
-    const auto [left, right] = std::minmax(instance->bbox_left, instance->bbox_right);
-    const auto [top, bottom] = std::minmax(instance->bbox_top, instance->bbox_bottom);
-    g_CollisionTree.Remove(instance);
-    // One that game code has put nowhere, at a position that is not a number, can touch nothing.
-    if (left <= right && top <= bottom) g_CollisionTree.Insert(instance, {left, top, right, bottom});
+    if (Belongs(*instance) && (instance->IsAlive() || instance->treeNode)) PutIntoTree(instance);
 }
 
 void CollisionTree_Remove(CInstance* instance) {

@@ -200,7 +200,7 @@ void CInstance::BeginAnew(int32_t index) {
 void CInstance::ChangeObjectDeferred(int32_t index) {
     const bool isHere = IsInCurrentRoom(); // a room that rests catches up when it wakes
     if (isHere) {
-        ChangedObjectList.AddLast(this);
+        if (ChangedObjectList.AddLast(this)) changeTurn = Instance_NextTurn();
         Set(INSTANCE_OBJECT_CHANGED);
     } else {
         turn = Instance_NextTurn();
@@ -228,6 +228,8 @@ void CInstance::TakeFromObject() {
 
 void CInstance_ApplyObjectChange(CInstance* instance) {
     Object_RemoveInstance(instance); // from the lists of the object that it was
+    instance->Set(INSTANCE_OBJECT_CHANGED, false);
+    if (!instance->Has(INSTANCE_SOLID)) instance->SetSolid(false); // it may leave the collision tree now
     instance->turn = Instance_NextTurn();
     // A deactivated one joins the new lists when it wakes.
     if (instance->object && !instance->Has(INSTANCE_IN_DEACTIVATED_LIST))
@@ -381,7 +383,8 @@ void CInstance::SetSolid(bool on) {
     Set(INSTANCE_SOLID, on);
     if (on) {
         MarkShapeChanged();
-    } else if (!g_AllObjectsTracked && !(object && object->NeedsCollisionTree())) {
+    } else if (!g_AllObjectsTracked && !(object && object->NeedsCollisionTree()) &&
+               !Has(INSTANCE_OBJECT_CHANGED)) { // who is still asked for as what it was
         LeaveCollisionTree();
     }
 }

@@ -153,6 +153,7 @@ class CInstance : public WZObjectBase {
     InstanceLink changedObjectLink;      // the lists at the end of this header
     InstanceLink activationLink;
     InstanceLink depthLink;
+    int64_t changeTurn = 0; // among those who are on their way to other lists, see newcomers.h
     // In the lists of its object and all ancestors.
     std::vector<FamilyPlace, EngineAllocator<FamilyPlace>> familyPlaces;
     CPhysicsObject* physicsObject = nullptr; // owned

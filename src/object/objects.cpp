@@ -118,11 +118,6 @@ void InstanceFamily::Unlink(Node* node) {
     SLinkedList::Unlink(node);
 }
 
-bool InstanceFamily::Holds(const CInstance& instance) const {
-    return std::ranges::any_of(instance.familyPlaces,
-                               [this](const FamilyPlace& place) { return place.list == this; });
-}
-
 namespace {
 
 // Of the object's own instances, the one that comes before a place in its family. Null when there is none.

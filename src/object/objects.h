@@ -61,7 +61,11 @@ class InstanceFamily : public SLinkedList<CInstance*> {
     Node* Add(CInstance* instance); // where its turn is
     void Unlink(Node* node);
     // An instance that changed its object is still in the old one's lists, and may be a relative of both.
-    bool Holds(const CInstance& instance) const;
+    bool Holds(const CInstance& instance) const {
+        for (const FamilyPlace& place : instance.familyPlaces)
+            if (place.list == this) return true;
+        return false;
+    }
 
     int32_t CountLiving() { return living.Count(Head()); }
     CInstance* FindLiving(int32_t number) { // from 0; null when there are fewer

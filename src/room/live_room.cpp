@@ -169,6 +169,7 @@ void CRoom::CreatePlacedInstance(const RoomInstanceRecord& record) {
 // --- the end of a stage ------------------------------------------------------------------------------------
 
 void CRoom::ApplyActivation() {
+    Layer_SettleSleepers(*this);
     std::vector<CInstance*> woken;
     for (CInstance* instance : deactivated) {
         if (instance->Has(INSTANCE_DEACTIVATED)) continue;

@@ -105,12 +105,18 @@ SavedRoom CRoom_Deserialise(SaveReader& reader, int32_t index) {
 
 namespace {
 
+// Whoever has changed its object in this stage stands behind all others when it ends.
+int64_t TurnAfterStage(const CInstance& instance) {
+    constexpr int64_t LAST = int64_t(1) << 62;
+    return instance.Has(INSTANCE_OBJECT_CHANGED) ? LAST + instance.changeTurn : instance.turn;
+}
+
 // Of everybody who belongs to the room.
 SavedOrder OrderOfTurns(const CRoom& room) {
     std::vector<int64_t> turns;
     for (const RoomInstanceList* list : {&room.active, &room.deactivated})
         for (const CInstance* instance : *list)
-            turns.push_back(instance->turn);
+            turns.push_back(TurnAfterStage(*instance));
     for (const auto& [id, turn] : room.turnsOfTravellers)
         turns.push_back(turn);
     return SavedOrder(std::move(turns));
@@ -156,11 +162,9 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
     const SavedOrder order = OrderOfTurns(room);
     for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
         for (const CInstance* instance : *list) {
-            const bool willBeLast = instance->Has(INSTANCE_OBJECT_CHANGED);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   willBeLast ? INT32_MAX : order.NumberOf(instance->turn),
-                   DepthChangeList.Contains(instance), instance->sequencePosition,
-                   instance->sequenceDirection);
+                   order.NumberOf(TurnAfterStage(*instance)), DepthChangeList.Contains(instance),
+                   instance->sequencePosition, instance->sequenceDirection);
         }
     }
     writer.Count(room.turnsOfTravellers.size());
@@ -189,14 +193,18 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
 
 namespace {
 
+constexpr uint32_t CHANGED_OR_ASLEEP = INSTANCE_OBJECT_CHANGED | INSTANCE_DEACTIVATED;
+
 struct RestoredInstance {
     CInstance* instance;
     SavedStanding standing;
 };
+int32_t GetTurn(const RestoredInstance& one) { return one.standing.turn; }
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
-    instance->turn = standing.turn;
+    // Older saves have one turn for all whose object had just changed.
+    instance->turn = standing.turn == INT32_MAX ? Instance_NextTurn() : standing.turn;
     instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
     instance->sequenceDirection = standing.sequenceDirection;
     if (instance->Has(INSTANCE_DEACTIVATED)) {
@@ -210,23 +218,30 @@ void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
 }
 
 std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& saved) {
-    std::vector<RestoredInstance> restored;
+    std::vector<RestoredInstance> restored, changed;
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
             CInstance_Deserialise(instance);
-            restored.push_back({instance.instance, saved.standings[index]});
-            Enter(room, restored.back().instance, restored.back().standing);
+            const bool hasChanged = (instance.flags & CHANGED_OR_ASLEEP) == INSTANCE_OBJECT_CHANGED;
+            (hasChanged ? changed : restored).push_back({instance.instance, saved.standings[index]});
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
         }
     }
+    // At the end of the stage, who had changed its object would have gone behind the others of its depth.
+    std::ranges::stable_sort(changed, {}, GetTurn);
+    for (RestoredInstance& one : changed)
+        one.standing.sortedDepth = one.instance->depth;
+    restored.insert(restored.end(), changed.begin(), changed.end());
+    for (const RestoredInstance& one : restored)
+        Enter(room, one.instance, one.standing);
     return restored;
 }
 
 void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     Room_SetCurrent(&room);
-    std::ranges::stable_sort(restored, {}, [](const RestoredInstance& one) { return one.standing.turn; });
+    std::ranges::stable_sort(restored, {}, GetTurn);
     for (const auto& [instance, standing] : restored) {
         instance->AddToIdMap();
         if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);

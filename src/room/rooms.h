@@ -167,6 +167,7 @@ class CRoom : public EngineObject, public RoomInstances {
     int64_t lastElementPlace = 0;            // where a search in elementsById ended last
     std::vector<int32_t> sequenceElementIds; // of the elements whose sequence plays
     std::vector<int32_t> effectLayerIds;     // of the layers that carry an effect
+    std::vector<int32_t> wakingElementIds;   // put on a layer for instances that have woken in this stage
     void AddSequenceElementId(int32_t id) { sequenceElementIds.push_back(id); }
     void RemoveSequenceElementId(int32_t id);
     void AddFXLayer(int32_t id);

@@ -10,7 +10,6 @@
 #include "core/start_value.h"
 #include "value/conversions.h"
 #include "value/ref_array.h"
-#include "value/sorting.h"
 #include "value/text/text_parsing.h"
 #include "value/upcalls.h"
 
@@ -129,19 +128,6 @@ int RValue_Compare(const RValue& left, const RValue& right, double epsilon, bool
     if (eitherIs(VALUE_UNDEFINED, NUMBERS_AND_OBJECTS)) return NOT_COMPARABLE;
     if (leftKind == VALUE_UNDEFINED && rightKind == VALUE_UNDEFINED) return 0;
     return leftKind == VALUE_REAL ? -1 : 1;
-}
-
-bool RValue_IsComparableWithNumbers(const RValue& value) {
-    bool failed = false;
-    switch (RValue_GetKind(value)) {
-    case VALUE_REAL:
-        return !std::isnan(value.real);
-    case VALUE_STRING:
-        Str_ToReal(RValue_GetText(value), false, failed);
-        return !failed;
-    default:
-        return RValue_IsNumeric(value);
-    }
 }
 
 namespace {

@@ -1,31 +1,19 @@
-// What cannot be compared with a number (undefined, NaN, an array, a text that is none) answers every
-// comparison alike, and would leave the numbers around it unsorted. Sorts put it behind them, whichever way
-// they sort.
+// The order in which arrays, lists and grids sort their values. Comparing two at a time would leave a mixed
+// table unsorted: "10" comes before "9" but after 9.5, and what cannot be compared answers always alike.
+//
+// Numbers stand in front by their value, and with them the texts that are numbers; then come the other texts,
+// and at the end, in the order that they had, the values that compare with neither (undefined, NaN, arrays,
+// structs). But where all numbers are the same, as the 0 of places that were never filled, every text is a
+// name, "007" too, and names or numbers stand in front, whichever did before.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-#include <functional>
+#include <span>
 #include <vector>
 
 #include "value/rvalue.h"
 
-bool RValue_IsComparableWithNumbers(const RValue& value);
-
-// Takes these elements out, in their order. Where there are no numbers, all stay.
-template<class Element, class ValueOf = std::identity>
-std::vector<Element> Sort_TakeIncomparable(std::vector<Element>& elements, ValueOf valueOf = {}) {
-    const auto isComparable = [&](const Element& element) {
-        const RValue& value = valueOf(element);
-        return value.kind == VALUE_REAL ? !std::isnan(value.real) : RValue_IsComparableWithNumbers(value);
-    };
-    const auto isNumber = [&](const Element& element) {
-        return RValue_IsNumeric(valueOf(element)) && isComparable(element);
-    };
-    if (std::ranges::none_of(elements, isNumber)) return {};
-    const auto first = std::ranges::find_if_not(elements, isComparable);
-    const auto behind = std::stable_partition(first, elements.end(), isComparable);
-    std::vector<Element> taken(behind, elements.end());
-    elements.erase(behind, elements.end());
-    return taken;
-}
+// Equal values keep their order, whichever way they are sorted. Numbers are equal when they are no further
+// apart than `tolerance`. Moves the values bit by bit.
+void Sort_Values(std::span<RValue> values, bool ascending, double tolerance);
+// Where the values stand now that belong in the first place, the second ...
+std::vector<int> Sort_GetOrder(std::span<const RValue> values, bool ascending, double tolerance);

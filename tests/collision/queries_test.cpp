@@ -148,13 +148,46 @@ TEST_F(Queries, FindWhoeverHasJustWoken) {
     sleeper->Deactivate();
     EndStage();
     sleeper->Activate();
-    const double target = wall;
-    EXPECT_EQ(Ask("place_meeting", self, {100, 0, target}), 1);
-    EXPECT_EQ(Ask("place_empty", self, {100, 0, target}), 0);
-    EXPECT_EQ(Ask("collision_point", self, {105, 5, target, 0, 1}), sleeper->id);
-    EXPECT_EQ(Ask("collision_circle", self, {105, 5, 4, target, 0, 1}), sleeper->id);
-    EXPECT_EQ(Ask("collision_rectangle", self, {90, -5, 120, 5, target, 0, 1}), sleeper->id);
-    EXPECT_EQ(Ask("collision_line", self, {0, 5, 200, 5, target, 0, 1}), sleeper->id);
+    for (const double target : {double(wall), double(TARGET_ALL)}) {
+        EXPECT_EQ(Ask("place_meeting", self, {100, 0, target}), 1);
+        EXPECT_EQ(Ask("place_empty", self, {100, 0, target}), 0);
+        EXPECT_EQ(Ask("collision_point", self, {105, 5, target, 0, 1}), sleeper->id);
+        EXPECT_EQ(Ask("collision_circle", self, {105, 5, 4, target, 0, 1}), sleeper->id);
+        EXPECT_EQ(Ask("collision_rectangle", self, {90, -5, 120, 5, target, 0, 1}), sleeper->id);
+        EXPECT_EQ(Ask("collision_line", self, {50, 5, 200, 5, target, 0, 1}), sleeper->id);
+    }
+    Ask("position_change", self, {105, 5, double(wall), 0});
+    EXPECT_EQ(sleeper->object_index, wall);
+    Ask("position_destroy", self, {105, 5});
+    EXPECT_TRUE(sleeper->Has(INSTANCE_DESTROYED));
+}
+
+// The first few look through the object's list, those after them through the tree. Until the stage ends, an
+// object also lists those who were of it before.
+TEST_F(Queries, AnswerAlikeHoweverManyAsk) {
+    const int rock = NewObject(box), pebble = NewObject(box, rock), egg = NewObject(box);
+    for (int i = 1; i <= 100; ++i)
+        Place(rock, float(i) * 20, 0);
+    CInstance* woken = Place(pebble, 0, 0);
+    CInstance* wokenLater = Place(pebble, 0, 0);
+    CInstance* becomesEgg = Place(rock, 0, 0);
+    CInstance* becomesPebble = Place(egg, 0, 0);
+    Place(egg, 0, 0);
+    CInstance* staysRock = Place(rock, 0, 0);
+    woken->Deactivate();
+    wokenLater->Deactivate();
+    EndStage();
+    wokenLater->Activate();
+    woken->Activate();
+    becomesPebble->ChangeObject(pebble, false);
+    becomesEgg->ChangeObject(egg, false);
+    ++EventPassCounter;
+    for (int search = 0; search < 20; ++search) {
+        FoundInstances found;
+        Collision_FindPoint(nullptr, 5, 5, rock, false, false, &found);
+        EXPECT_THAT(found, ElementsAre(becomesEgg, staysRock, becomesPebble, wokenLater, woken)) << search;
+        EXPECT_EQ(Collision_FindEllipse(nullptr, 2, 2, 8, 8, rock, false, false, nullptr), becomesEgg);
+    }
 }
 
 TEST_F(Queries, ListTheNearestFirst) {

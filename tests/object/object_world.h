@@ -105,10 +105,8 @@ class ObjectWorld : public testing::Test {
                 if (instance->Has(INSTANCE_DEACTIVATED)) PutToSleep(instance);
             ActivationChangeList.Clear();
         }
-        for (CInstance* instance : ChangedObjectList) {
+        for (CInstance* instance : ChangedObjectList)
             CInstance_ApplyObjectChange(instance);
-            instance->Set(INSTANCE_OBJECT_CHANGED, false);
-        }
         ChangedObjectList.Clear();
         DepthChangeList.Clear();
         for (CInstance* instance : DeadInstances)

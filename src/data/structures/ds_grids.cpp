@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -246,16 +245,11 @@ std::optional<CDS_Grid::Position> CDS_Grid::Find(const DsGridArea& area, const R
 
 void CDS_Grid::Sort(int column, int direction) {
     if (!Contains(column, 0)) return;
-    std::vector<int> order(height);
-    std::iota(order.begin(), order.end(), 0);
-    const std::vector<int> incomparable =
-        Sort_TakeIncomparable(order, [&](int row) -> const RValue& { return At(column, row); });
-    // Unlike std::sort it stands values that cannot be compared, or only in a circle.
-    std::stable_sort(order.begin(), order.end(), [&](int upper, int lower) {
-        if (direction < 0) std::swap(upper, lower);
-        return DS_IsLess(At(column, upper), At(column, lower));
-    });
-    order.insert(order.end(), incomparable.begin(), incomparable.end());
+    std::vector<RValue> keys;
+    keys.reserve(height);
+    for (int y = 0; y < height; ++y)
+        keys.push_back(At(column, y));
+    const std::vector<int> order = Sort_GetOrder(keys, direction > 0, DsPrecision);
     const std::vector<RValue> unsorted(cells.begin(), cells.end());
     for (int y = 0; y < height; ++y)
         std::copy_n(&unsorted[size_t(order[y]) * width], width, &At(0, y));

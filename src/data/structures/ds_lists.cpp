@@ -56,15 +56,8 @@ int CDS_List::FindIndex(const RValue& value) const {
     return -1;
 }
 
-// Values that cannot be compared, or only in a circle, end up anywhere; comparing them can also raise an
-// error. So the sort is one that stands this, and works on bare copies.
 void CDS_List::Sort(bool ascending) {
-    std::vector<RValue> sorted(begin(), end());
-    const std::vector<RValue> incomparable = Sort_TakeIncomparable(sorted);
-    std::stable_sort(sorted.begin(), sorted.end(), [=](const RValue& left, const RValue& right) {
-        return ascending ? DS_IsLess(left, right) : DS_IsLess(right, left);
-    });
-    std::ranges::copy(incomparable, std::ranges::copy(sorted, begin()).out);
+    Sort_Values({begin(), static_cast<size_t>(size)}, ascending, DsPrecision);
 }
 
 void CDS_List::Shuffle() {

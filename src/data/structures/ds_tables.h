@@ -31,10 +31,6 @@ inline int DS_Compare(const RValue& left, const RValue& right) {
     return difference == 0 || std::abs(difference) <= DsPrecision ? 0 : difference < 0 ? -1 : 1;
 }
 inline bool DS_AreEqual(const RValue& left, const RValue& right) { return DS_Compare(left, right) == 0; }
-inline bool DS_IsLess(const RValue& left, const RValue& right) { // false for values that have no order
-    const int order = DS_Compare(left, right);
-    return order < 0 && order != NOT_COMPARABLE;
-}
 
 constexpr char DS_MISSING[] = "Data structure with index does not exist.";
 

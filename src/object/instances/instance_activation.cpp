@@ -20,10 +20,11 @@ void CInstance::SetDeactivated(bool on) {
 }
 
 void CInstance::Activate() {
-    if (IsInCurrentRoom() && Has(INSTANCE_IN_DEACTIVATED_LIST))
-        ActivationChangeList.AddLast(this);
-    else // games put all to sleep and wake those near the player, in every frame
+    if (!IsInCurrentRoom() || !Has(INSTANCE_IN_DEACTIVATED_LIST))
+        // games put all to sleep and wake those near the player, in every frame
         ActivationChangeList.Remove(this);
+    else if (ActivationChangeList.AddLast(this) && !ChangedObjectList.Contains(this))
+        changeTurn = Instance_NextTurn();
     SetDeactivated(false);
 }
 

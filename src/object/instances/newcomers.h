@@ -2,6 +2,8 @@
 // Whoever looks for the members of a family, or for everybody, looks here as well.
 #pragma once
 
+#include <utility>
+
 #include "object/objects.h"
 
 // Calls `visit` for those that "all" or an object names but does not list yet, each once and in any state,
@@ -21,4 +23,14 @@ template<class Visit> void Instance_VisitNewcomers(int32_t target, Visit visit) 
         if (isNew(*instance) && !visit(instance)) return;
     for (CInstance* instance : ActivationChangeList)
         if (isNew(*instance) && !ChangedObjectList.Contains(instance) && !visit(instance)) return;
+}
+
+// Whether it is one of those. Whoever comes across many instances need not look through all newcomers.
+inline bool Instance_IsNewcomer(const CInstance& instance, const CObject& object) {
+    return (ChangedObjectList.Contains(&instance) || ActivationChangeList.Contains(&instance)) &&
+           Instance_IsOfTarget(instance, object.index) && !object.instancesWithDescendants.Holds(instance);
+}
+// Of two, the lower one is visited first.
+inline std::pair<bool, int64_t> Newcomer_GetTurn(const CInstance* instance) {
+    return {!ChangedObjectList.Contains(instance), instance->changeTurn};
 }

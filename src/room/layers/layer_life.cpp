@@ -98,6 +98,20 @@ void Layer_ReleaseElementRuntime(CRoom& room, LayerElement& element) {
 
 // --- instances on layers -----------------------------------------------------------------------------------
 
+namespace {
+
+bool IsAsleep(const CInstance& instance) {
+    return instance.Has(INSTANCE_DEACTIVATED) && instance.Has(INSTANCE_IN_DEACTIVATED_LIST);
+}
+
+void PutAtEnd(LayerInstanceElement& element) {
+    element.isAtEnd = true;
+    element.layer->elements.Remove(&element);
+    element.layer->elements.AddLast(&element);
+}
+
+} // namespace
+
 void Layer_AddInstanceByDepth(CRoom& room, CInstance& instance) {
     if (!LayersEnabled || instance.Has(INSTANCE_ON_LAYER)) return;
     RoomLayer* layer = Layer_FindByID(&room, instance.layer);
@@ -128,9 +142,8 @@ void Layer_AddInstance(CRoom& room, RoomLayer& layer, CInstance& instance) {
     instance.depth = static_cast<float>(layer.depth);
     if (isNew) {
         Layer_InsertElement(room, layer, std::unique_ptr<LayerElement>(element), false);
-    } else if (instance.Has(INSTANCE_DEACTIVATED) && LayersEnabled) {
-        layer.elements.Remove(element);
-        layer.elements.AddLast(element);
+    } else if (IsAsleep(instance) && LayersEnabled) {
+        PutAtEnd(*element);
     }
 }
 
@@ -158,9 +171,14 @@ void Layer_RemoveInstanceFromLayer(CRoom& room, RoomLayer& layer, CInstance& ins
 
 void Layer_PutToSleep(const CRoom& room, const CInstance& instance) {
     LayerInstanceElement* element = LayersEnabled ? Layer_FindInstanceElement(&room, instance.id) : nullptr;
-    if (!element || !element->instance) return;
-    element->layer->elements.Remove(element);
-    element->layer->elements.AddLast(element);
+    if (element && element->instance) PutAtEnd(*element);
+}
+
+void Layer_SettleSleepers(CRoom& room) {
+    for (const int32_t id : std::exchange(room.wakingElementIds, {})) {
+        auto* element = Element_As<LayerInstanceElement>(Layer_FindElement(&room, id));
+        if (element && element->instance && IsAsleep(*element->instance)) PutAtEnd(*element);
+    }
 }
 
 void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& instances) {
@@ -170,6 +188,7 @@ void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& ins
         LayerInstanceElement* element = Layer_FindInstanceElement(&room, instance->id);
         if (!element || !element->instance) continue;
         element->layer->elements.Remove(element);
+        element->isAtEnd = false;
         elements.push_back(element);
     }
     // Thousands can wake at once: each layer is walked once for all of its own.
@@ -180,7 +199,7 @@ void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& ins
     LayerElement* next = nullptr;
     for (LayerInstanceElement* element : elements) {
         if (std::exchange(layer, element->layer) != element->layer) next = element->layer->elements.First();
-        while (next && !Layer_EndsAt(next) && next->place <= element->place)
+        while (next && !Element_IsAtEnd(next) && next->place <= element->place)
             next = next->next;
         element->layer->elements.InsertBefore(next, element);
     }
@@ -196,7 +215,7 @@ void ChangeManagedLayer(CRoom& room, LayerInstanceElement& element, int32_t dept
     CInstance& instance = *element.instance;
     RoomLayer &from = *element.layer, &to = *Layer_GetManaged(room, depth);
     from.elements.Remove(&element);
-    Layer_PutInFront(to, element);
+    Layer_PutInFront(room, to, element);
     PutOnLayer(instance, to);
     instance.depth = static_cast<float>(depth);
     if (from.elements.IsEmpty()) Layer_Destroy(room, from.id);
@@ -228,9 +247,10 @@ namespace {
 void MoveDeactivatedToEnd(RoomLayer& layer) {
     for (LayerElement *element = layer.elements.Last(), *before; element; element = before) {
         before = element->previous;
-        if (!Layer_EndsAt(element)) continue;
-        layer.elements.Remove(element);
-        layer.elements.AddLast(element);
+        auto* holder = Element_As<LayerInstanceElement>(element);
+        if (!holder || !holder->instance) continue;
+        holder->isAtEnd = false; // it may have woken
+        if (IsAsleep(*holder->instance)) PutAtEnd(*holder);
     }
 }
 

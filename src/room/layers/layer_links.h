@@ -14,7 +14,8 @@ RoomLayer* Layer_FindManaged(const CRoom& room, int32_t depth); // the first one
 void Layer_MoveToDepth(CRoom& room, RoomLayer& layer, int32_t depth);
 
 // For an element that is in no row.
-void Layer_PutInFront(RoomLayer& layer, LayerInstanceElement& element); // or at the end while it sleeps
+// Sleepers come to stand at the end all the same.
+void Layer_PutInFront(CRoom& room, RoomLayer& layer, LayerInstanceElement& element);
 void Layer_PutLast(RoomLayer& layer, LayerElement& element);
 
 constexpr int64_t MOST_TILEMAP_CELLS = 1 << 28;

@@ -143,15 +143,27 @@ void Layer_Drop(CRoom& room, RoomLayer& layer) {
     delete &layer;
 }
 
+namespace {
+
+// Nothing destroys those: they would go on without a layer, and nobody would see them once they wake.
+bool HoldsSleeper(LayerElement* element) {
+    const CInstance* instance = Element_GetInstance(element);
+    return instance && instance->Has(INSTANCE_DEACTIVATED);
+}
+
+} // namespace
+
 // Their Destroy events may make others on this very layer, or move them off it. Those stay.
 void Layer_DestroyInstances(CRoom& room, const RoomLayer& layer) {
     const int32_t layerID = layer.id; // the events may destroy the layer, too
     std::vector<int32_t> doomed;
     for (const LayerElement* element : layer.elements)
         if (element->type == ELEMENT_INSTANCE) doomed.push_back(element->id);
-    for (int32_t id : doomed)
-        if (LayerElement* element = Layer_FindElement(&room, id); element && element->layer->id == layerID)
+    for (int32_t id : doomed) {
+        LayerElement* element = Layer_FindElement(&room, id);
+        if (element && element->layer->id == layerID && !HoldsSleeper(element))
             Layer_RemoveElement(room, *element, true);
+    }
 }
 
 void Layer_Destroy(CRoom& room, int32_t layerID) {
@@ -185,7 +197,7 @@ namespace {
 int64_t FirstPlace = 0, LastPlace = int64_t(1) << 32; // that were given, on any layer
 
 bool IsOfActiveInstance(LayerElement* element) {
-    return Element_GetInstance(element) && !Layer_EndsAt(element);
+    return Element_GetInstance(element) && !Element_IsAtEnd(element);
 }
 
 // Where others than instances join: behind the active instances. Null stands for the end of the row. There
@@ -207,7 +219,7 @@ LayerElement* FirstBehindInstances(const RoomLayer& layer) {
 void PutBehindInstances(RoomLayer& layer, LayerElement& element) {
     LayerElement* next = FirstBehindInstances(layer);
     element.layer = &layer;
-    element.place = next && !Layer_EndsAt(next) ? next->place : ++LastPlace;
+    element.place = next && !Element_IsAtEnd(next) ? next->place : ++LastPlace;
     layer.elements.InsertBefore(next, &element);
     layer.newestOther = &element;
 }
@@ -221,10 +233,13 @@ void TakeFromLayer(LayerElement& element) {
 
 } // namespace
 
-void Layer_PutInFront(RoomLayer& layer, LayerInstanceElement& element) {
+void Layer_PutInFront(CRoom& room, RoomLayer& layer, LayerInstanceElement& element) {
     element.layer = &layer;
     element.place = --FirstPlace;
-    Layer_EndsAt(&element) ? layer.elements.AddLast(&element) : layer.elements.AddFirst(&element);
+    const bool wasAsleep = element.instance && element.instance->Has(INSTANCE_IN_DEACTIVATED_LIST);
+    element.isAtEnd = wasAsleep && element.instance->Has(INSTANCE_DEACTIVATED);
+    element.isAtEnd ? layer.elements.AddLast(&element) : layer.elements.AddFirst(&element);
+    if (wasAsleep && !element.isAtEnd) room.wakingElementIds.push_back(element.id);
 }
 
 void Layer_PutLast(RoomLayer& layer, LayerElement& element) {
@@ -241,7 +256,7 @@ void Layer_InsertElement(CRoom& room, RoomLayer& layer, std::unique_ptr<LayerEle
     if (atEnd)
         Layer_PutLast(layer, *element);
     else if (holder)
-        Layer_PutInFront(layer, *holder);
+        Layer_PutInFront(room, layer, *holder);
     else
         PutBehindInstances(layer, *element);
     CHECK_RULE(!Layer_FindElement(&room, element->id) || Layer_FindElement(&room, element->id) == element,

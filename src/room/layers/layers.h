@@ -85,6 +85,7 @@ struct LayerBackgroundElement : LayerElementOf<ELEMENT_BACKGROUND>, ElementAnima
 struct LayerInstanceElement : LayerElementOf<ELEMENT_INSTANCE> {
     int32_t instanceID = -1;
     CInstance* instance = nullptr; // null until it is bound
+    bool isAtEnd = false;          // it has been put where the sleepers stand
 };
 inline CInstance* Element_GetInstance(LayerElement* element) { // null for other kinds, too
     const auto* holder = Element_As<LayerInstanceElement>(element);
@@ -272,12 +273,17 @@ void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance);    // after a 
 void Layer_PutToSleep(const CRoom& room, const CInstance& instance); // at the end of its layer
 // Those who are awake again go back to their places among the others.
 void Layer_ReturnInstances(const CRoom& room, const std::vector<CInstance*>& instances);
-// Whether it is a sleeper behind whom only sleepers follow. Those who have fallen asleep in this stage still
-// stand among the others.
+// Whoever was put on a layer after waking, and sleeps again, goes to its end.
+void Layer_SettleSleepers(CRoom& room);
+inline bool Element_IsAtEnd(LayerElement* element) {
+    const auto* holder = Element_As<LayerInstanceElement>(element);
+    return holder && holder->isAtEnd;
+}
+// Whether it is a sleeper behind whom only sleepers follow. Until the stage ends, those who have fallen
+// asleep in it still stand among the others, and those who have woken among the sleepers.
 inline bool Layer_EndsAt(LayerElement* element) {
-    constexpr uint32_t ASLEEP = INSTANCE_DEACTIVATED | INSTANCE_IN_DEACTIVATED_LIST;
-    const CInstance* instance = Element_GetInstance(element);
-    return instance && (instance->instanceFlags & ASLEEP) == ASLEEP;
+    const CInstance* instance = Element_IsAtEnd(element) ? Element_GetInstance(element) : nullptr;
+    return instance && instance->Has(INSTANCE_DEACTIVATED);
 }
 // With `merge`, a managed layer that comes to one of the same depth joins it and is gone.
 void Layer_SetDepth(CRoom& room, RoomLayer& layer, int32_t depth, bool merge);

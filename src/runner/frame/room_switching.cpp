@@ -221,7 +221,6 @@ void ContinueAs(CRoom& room, CInstance& held, const CarriedInstance& carried) {
 
 void Unpack(CRoom& room, const CarriedInstance& carried) {
     CInstance& instance = *carried.instance;
-    if (instance.object) Object_AddInstance(instance.object, &instance);
     instance.Set(INSTANCE_BBOX_DIRTY);
     if (const LayerInstanceElement* design = Layer_FindInstanceElement(&room, instance.id))
         Layer_DestroyElement(&room, design->id, true, false);
@@ -250,13 +249,17 @@ void GiveTurns(CRoom& room) {
 
 void UnpackPersistentInstances(CRoom& room) {
     GiveTurns(room);
+    std::vector<CInstance*> unpacked;
     for (const CarriedInstance& carried : std::exchange(CarriedInstances, {})) {
         CInstance* held = CInstance_FindById(carried.instance->id);
-        if (held && room.Holds(held))
+        if (held && room.Holds(held)) {
             ContinueAs(room, *held, carried);
-        else
+        } else {
             Unpack(room, carried);
+            unpacked.push_back(carried.instance);
+        }
     }
+    Object_ReturnInstances(std::move(unpacked));
 }
 
 void RunCode(CCode* code, CInstance* self) {

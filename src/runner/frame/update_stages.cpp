@@ -160,10 +160,8 @@ void UpdateActiveLists() {
         room->ApplyActivation();
         ActivationChangeList.Clear();
     }
-    for (CInstance* instance : ChangedObjectList) {
+    for (CInstance* instance : ChangedObjectList)
         CInstance_ApplyObjectChange(instance);
-        instance->Set(INSTANCE_OBJECT_CHANGED, false);
-    }
     ChangedObjectList.Clear();
     ApplyDepthChanges(*room);
     ParticleSystem_ApplyDepthChanges();

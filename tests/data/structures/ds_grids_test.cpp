@@ -50,6 +50,12 @@ TEST_F(Grids, EachOperationChangesItsCells) {
     }
 }
 
+TEST_F(Grids, RowsAreSortedByNameThoughSomeWereNeverFilled) {
+    NewGrid({{"mia", 5}, {"ann", 3}, {"bob", 4}, {0, 0}});
+    Call("ds_grid_sort", {0, 0, true});
+    EXPECT_EQ(Rows(0), "[['ann' 3] ['bob' 4] ['mia' 5] [0 0]]");
+}
+
 TEST_F(Grids, TextsAreJoinedButNeverComputedWith) {
     const std::string longText(2000, 'a');
     NewGrid({{"a", "a", "a", RValue::Int32(3), longText.c_str()}});

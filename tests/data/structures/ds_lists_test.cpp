@@ -87,7 +87,7 @@ TEST_F(Lists, SortsWhatCanBeComparedAndLosesNothing) {
     int holed = NewList({5});
     Call("ds_list_add", holed, RValue::Undefined(), 1, "x", 4);
     Call("ds_list_sort", holed, false);
-    EXPECT_EQ(Values(holed), "5 4 1 undefined \"x\"");
+    EXPECT_EQ(Values(holed), "5 4 1 \"x\" undefined");
 
     int mixed = NewList();
     for (int i = 0; i < 500; ++i) {

@@ -28,6 +28,14 @@ class Layers : public RoomWorld {
     }
     static CInstance* Instance(int number) { return CInstance_FindById(100000 + number); }
     std::string Now() const { return Describe(*live); }
+    static int CountReached(const RoomLayer& layer) { // by those who draw it
+        int count = 0;
+        for (LayerElement* element : layer.elements) {
+            if (Layer_EndsAt(element)) break;
+            ++count;
+        }
+        return count;
+    }
 
     CRoom* live = nullptr;
 };
@@ -105,6 +113,36 @@ TEST_F(Layers, PutThoseWhoWakeBackAmongTheOthers) {
     Layer_AddElementAtDepth(*live, 50, std::make_unique<LayerTileElement>(), true, true);
     wake({16});
     EXPECT_THAT(Now(), testing::HasSubstr("@50[i17 tile sprite i16]"));
+}
+
+// A pool of cards wakes one, lays it on the table and puts it to sleep again, all in one event.
+TEST_F(Layers, HideNobodyBehindOneThatSleepsAgain) {
+    RoomLayer& assets = *live->layers.Last();
+    CInstance* card = Instance(1);
+    card->Deactivate();
+    EndStage();
+    card->Activate();
+    Layer_MoveElement(*live, *Layer_FindInstanceElement(live, card->id), assets);
+    card->Deactivate();
+    EXPECT_EQ(CountReached(assets), 4) << "the event may be one that draws";
+    Layer_AddElement(*live, assets, std::make_unique<LayerTileElement>(), true);
+    EXPECT_THAT(Now(), testing::EndsWith("Assets:100[i1 tile tile tile sprite]"));
+    EndStage();
+    EXPECT_THAT(Now(), testing::EndsWith("Assets:100[tile tile tile sprite i1]"));
+}
+
+// Others than instances come behind those who are awake, also while somebody is waking.
+TEST_F(Layers, HideNothingThatComesAsSomebodyWakes) {
+    RoomLayer& actors = *live->layers.First();
+    Instance_CreateOnLayer(0, 0, 0, actors.id);
+    Instance(1)->Deactivate();
+    EndStage();
+    Instance(2)->Deactivate();
+    EndStage();
+    Instance(2)->Activate();
+    Layer_AddElement(*live, actors, std::make_unique<LayerTileElement>(), true);
+    EndStage();
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i11 i2 tile i1]"));
 }
 
 TEST_F(Layers, InstancesFollowTheirDepth) {
@@ -186,6 +224,22 @@ TEST_F(Layers, DestroyedLayersTakeTheirInstancesAlong) {
     EndStage();
     EXPECT_EQ(Now(), "@0[i11] Assets:100[tile tile sprite]");
     EXPECT_EQ(live->active.Count(), 1);
+}
+
+// Nothing destroys them there: they would wake on no layer, where nobody sees them.
+TEST_F(Layers, DestroyedLayersLeaveSleepersAlone) {
+    const int32_t id = live->layers.First()->id;
+    Instance(1)->Deactivate();
+    EndStage();
+    Layer_DestroyInstances(*live, *live->layers.First());
+    EndStage();
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i1]"));
+    Layer_Destroy(*live, id);
+    Instance_CreateAtDepth(0, 0, 0, 0);
+    EXPECT_THAT(Now(), testing::StartsWith("@0[i11 i1]"));
+    Instance(1)->Activate();
+    EndStage();
+    EXPECT_EQ(CountReached(*live->layers.First()), 2);
 }
 
 TEST_F(Layers, EverythingScrollsAndPlays) {

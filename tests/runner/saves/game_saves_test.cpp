@@ -7,12 +7,14 @@
 #include "data/buffers/buffer_table.h"
 #include "graphics/surfaces/surfaces.h"
 #include "network/async_events.h"
+#include "object/objects.h"
 #include "object/room_change_request.h"
 #include "object/time/time_sources.h"
 #include "object/variables/game_state.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
+#include "runner/frame/update_stages.h"
 #include "runner/games_of_both_kinds.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/game_saves.h"
@@ -181,6 +183,33 @@ TEST_P(SavedGames, KeepWhatTheStageHadNotYetPutInOrder) {
     ASSERT_TRUE(GameSave_Load(leaving));
     played.Frames(1);
     EXPECT_EQ(CurrentRoomIndex, OTHER_ROOM);
+}
+
+TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustChanged) {
+    PlayedGame played(Eventful());
+    const auto movers = [] {
+        std::vector<int32_t> ids;
+        for (const CInstance* instance : Object_Get(MOVER)->instancesWithDescendants)
+            ids.push_back(instance->id);
+        return ids;
+    };
+    std::vector<CInstance*> walkers;
+    for (CInstance* instance : Object_Get(WALKER)->instances)
+        walkers.insert(walkers.begin(), instance);
+    ASSERT_GT(walkers.size(), 2u);
+    for (CInstance* instance : walkers)
+        instance->ChangeObject(MOVER, false);
+    const Bytes bytes = Save();
+    UpdateActiveLists();
+    const std::vector<int32_t> expected = movers();
+    const std::string all = Describe();
+    ASSERT_TRUE(GameSave_Load(bytes));
+    EXPECT_EQ(movers(), expected);
+    EXPECT_EQ(Describe(), all);
+    std::vector<int64_t> turns;
+    for (const CInstance* instance : Object_Get(MOVER)->instancesWithDescendants)
+        turns.push_back(instance->turn);
+    EXPECT_EQ(std::ranges::adjacent_find(turns, std::greater_equal()), turns.end());
 }
 
 TEST_P(SavedGames, ThatAreCutOffOrDamagedLeaveTheGameAlone) {
