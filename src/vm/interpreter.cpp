@@ -65,6 +65,9 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     }
 
     RValue* slots = frame.record->Slots();
+    // What a step that reads a variable has found, for the labels that it can go on to.
+    WZObjectBase* owner;
+    RValue* cell;
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
 #define SLOT(which) RECORD->Slot(step->which)
@@ -323,13 +326,20 @@ L_JUMP_POSITIVE:
 
 // The translator has turned jumps that wait for "false" round. A NaN has rules of its own, see
 // comparison.cpp.
-#define DECIDE(LEFT, RIGHT, CONDITION)                                                                       \
+#define DECIDE(LEFT, RIGHT, CONDITION, NAN)                                                                  \
     do {                                                                                                     \
         const double difference = (LEFT) - (RIGHT), tolerance = Math_Epsilon;                                \
         if (CONDITION) JUMP_AWAY;                                                                            \
         if (std::isnan(difference)) [[unlikely]]                                                             \
-            goto L_JUMP_COMPARED;                                                                            \
+            goto NAN;                                                                                        \
         NEXT;                                                                                                \
+    } while (0)
+#define FIND_CELL(OWNER, OTHERWISE)                                                                          \
+    do {                                                                                                     \
+        owner = OWNER;                                                                                       \
+        cell = VM_OwnCell(owner, step->extra, step);                                                         \
+        if (!cell) [[unlikely]]                                                                              \
+            goto OTHERWISE;                                                                                  \
     } while (0)
 #define COMPARISON(NAME, CONDITION, TEXTS, OTHER_KINDS)                                                      \
     L_JUMP_##NAME : {                                                                                        \
@@ -338,12 +348,20 @@ L_JUMP_POSITIVE:
             if (SLOT(b).kind == VALUE_STRING) goto TEXTS;                                                    \
             if (!Quick_GetNumber(SLOT(b), left) || !Quick_GetNumber(SLOT(c), right)) goto OTHER_KINDS;       \
         }                                                                                                    \
-        DECIDE(left, right, CONDITION);                                                                      \
+        DECIDE(left, right, CONDITION, L_JUMP_COMPARED);                                                     \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
         double left;                                                                                         \
         if (!Quick_GetNumber(SLOT(b), left)) goto L_JUMP_COMPARED;                                           \
-        DECIDE(left, step->number, CONDITION);                                                               \
+        DECIDE(left, step->number, CONDITION, L_JUMP_COMPARED);                                              \
+    }                                                                                                        \
+    L_SELF_MEMBER_##NAME : {                                                                                 \
+        FIND_CELL(RECORD->self, L_GET_SELF_MEMBER);                                                          \
+        double left;                                                                                         \
+        if (!Quick_GetNumber(*cell, left)) [[unlikely]]                                                      \
+            goto answer_cell;                                                                                \
+        ++step;                                                                                              \
+        DECIDE(left, step->number, CONDITION, compare_member_that_is_nan);                                   \
     }
 #define ORDER(NAME, CONDITION)                                                                               \
     COMPARISON(NAME, CONDITION, L_JUMP_COMPARED, L_JUMP_COMPARED)                                            \
@@ -352,12 +370,12 @@ L_JUMP_POSITIVE:
         ++step;                                                                                              \
         if (SLOT(c).kind != VALUE_REAL) [[unlikely]]                                                         \
             goto L_JUMP_##NAME;                                                                              \
-        DECIDE(counter, SLOT(c).real, CONDITION);                                                            \
+        DECIDE(counter, SLOT(c).real, CONDITION, L_JUMP_COMPARED);                                           \
     }                                                                                                        \
     L_COUNT_THEN_##NAME##_NUMBER : {                                                                         \
         COUNT_INTO(counter);                                                                                 \
         ++step;                                                                                              \
-        DECIDE(counter, step->number, CONDITION);                                                            \
+        DECIDE(counter, step->number, CONDITION, L_JUMP_COMPARED);                                           \
     }
     ORDER(LESS, difference < -tolerance)
     ORDER(LESS_EQUAL, difference <= tolerance)
@@ -368,6 +386,14 @@ L_JUMP_POSITIVE:
 #undef ORDER
 #undef COMPARISON
 #undef DECIDE
+compare_member_that_is_nan:
+    --step;
+    goto answer_cell;
+L_SELF_MEMBER_TRUTH:
+    FIND_CELL(RECORD->self, L_GET_SELF_MEMBER);
+    if (!VM_IsRealOrBool(*cell)) goto answer_cell;
+    ++step;
+    JUMP_IF((cell->real > 0.5) == HAS(WAITS_FOR_TRUE));
 L_JUMP_EQUAL_TEXT:
 L_JUMP_NOT_EQUAL_TEXT : {
     if (!VM_IsText(SLOT(b))) goto L_JUMP_COMPARED;
@@ -645,9 +671,8 @@ L_SET_OWNER:
         if (const RValue* cell = FIND(object, step->extra, step)) [[likely]] {                               \
             if (VM_ShareStored(*cell)) ANSWER(*cell);                                                        \
         } else if (VM_IsBuiltIn(object, step->extra)) {                                                      \
-            RECORD->step = step;                                                                             \
-            if (RValue value; VM_GetBuiltin(object, step->extra, value)) ANSWER(value);                      \
-            HAND_TO(VM_GetMemberStep);                                                                       \
+            owner = object;                                                                                  \
+            goto answer_builtin;                                                                             \
         }                                                                                                    \
         HAND_TO(VM_QuickGetMemberStep);                                                                      \
     }
@@ -674,6 +699,55 @@ L_SET_OWNER:
     SET_MEMBER(SET_STATIC, VM_StaticsOf(*RECORD))
 #undef GET_MEMBER
 #undef SET_MEMBER
+
+// Ways that do more than read a variable. Where it or anything else is no plain number, they only read it.
+#define CHANGE_CELL(NAME, OWNER, SIGN, OTHERWISE)                                                            \
+    L_##NAME : FIND_CELL(OWNER, OTHERWISE);                                                                  \
+    if (cell->kind != VALUE_REAL || VariableWriteGuard > 0) [[unlikely]]                                     \
+        goto answer_cell;                                                                                    \
+    cell->real = cell->real SIGN step[1].number;                                                             \
+    step += 3;                                                                                               \
+    goto * step->label;
+    CHANGE_CELL(ADD_TO_SELF_MEMBER, RECORD->self, +, L_GET_SELF_MEMBER)
+    CHANGE_CELL(SUB_FROM_SELF_MEMBER, RECORD->self, -, L_GET_SELF_MEMBER)
+    CHANGE_CELL(MUL_SELF_MEMBER, RECORD->self, *, L_GET_SELF_MEMBER)
+    CHANGE_CELL(ADD_TO_GLOBAL, GlobalObject, +, L_GET_GLOBAL)
+    CHANGE_CELL(SUB_FROM_GLOBAL, GlobalObject, -, L_GET_GLOBAL)
+#undef CHANGE_CELL
+#define CALCULATE(NAME, OWNER, OTHERWISE, LEFT, SIGN, RIGHT)                                                 \
+    L_##NAME : {                                                                                             \
+        FIND_CELL(OWNER, OTHERWISE);                                                                         \
+        const RValue &left = LEFT, &right = RIGHT;                                                           \
+        if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]                                             \
+            goto answer_cell;                                                                                \
+        RValue& result = RECORD->Slot(step[1].a);                                                            \
+        if (step[1].flags & VMSTEP_TO_LOCAL && VM_IsOneOf(result, VM_COUNTED)) [[unlikely]]                  \
+            goto answer_cell;                                                                                \
+        VM_PutReal(result, left.real SIGN right.real);                                                       \
+        step += 2;                                                                                           \
+        goto * step->label;                                                                                  \
+    }
+#define CALCULATIONS(NAME, OWNER, OTHERWISE)                                                                 \
+    CALCULATE(NAME##_PLUS, OWNER, OTHERWISE, *cell, +, RECORD->Slot(step[1].c))                              \
+    CALCULATE(NAME##_MINUS, OWNER, OTHERWISE, *cell, -, RECORD->Slot(step[1].c))                             \
+    CALCULATE(NAME##_TIMES, OWNER, OTHERWISE, *cell, *, RECORD->Slot(step[1].c))                             \
+    CALCULATE(PLUS_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), +, *cell)                              \
+    CALCULATE(MINUS_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), -, *cell)                             \
+    CALCULATE(TIMES_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), *, *cell)
+    CALCULATIONS(MEMBER, OwnerIn(SLOT(b)), member_without_cell)
+    CALCULATIONS(SELF_MEMBER, RECORD->self, L_GET_SELF_MEMBER)
+#undef CALCULATIONS
+#undef CALCULATE
+#undef FIND_CELL
+member_without_cell:
+    if (!VM_IsBuiltIn(owner, step->extra)) goto L_GET_MEMBER;
+answer_builtin:
+    RECORD->step = step;
+    if (RValue value; VM_GetBuiltin(owner, step->extra, value)) ANSWER(value);
+    HAND_TO(VM_GetMemberStep);
+answer_cell:
+    if (VM_ShareStored(*cell)) ANSWER(*cell);
+    HAND_TO(VM_QuickGetMemberStep);
 L_SET_SELF_MEMBER : { // which is how constructors and Create events make variables
     WZObjectBase* self = RECORD->self;
     if (!self || self->slots || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);
