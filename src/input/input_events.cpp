@@ -42,24 +42,6 @@ void HandleKeyboard() {
 
 namespace {
 
-// Numbers of mouse events. Where a button is meant, the number is that of the left one.
-enum MouseEvent {
-    // for instances under the mouse
-    MOUSE_HELD = 0,
-    MOUSE_NO_BUTTON = 3,
-    MOUSE_PRESSED = 4,
-    MOUSE_RELEASED = 7,
-    MOUSE_ENTER = 10,
-    MOUSE_LEAVE = 11,
-    // for all
-    MOUSE_ANY_PRESSED = 12,
-    MOUSE_ANY_RELEASED = 13,
-    MOUSE_GLOBAL_HELD = 50,
-    MOUSE_GLOBAL_PRESSED = 53,
-    MOUSE_GLOBAL_RELEASED = 56,
-    MOUSE_WHEEL_UP = 60,
-    MOUSE_WHEEL_DOWN = 61,
-};
 constexpr int BUTTONS_WITH_EVENTS = 3;
 
 struct {

@@ -13,11 +13,12 @@ bool DetectionPending = true;
 
 constexpr int BUTTONS_WITH_EVENTS = 8;
 
-// Numbers of mouse events. The buttons follow the first one.
 struct JoystickEvents {
-    int left, right, up, down, firstButton;
+    int left, firstButton;
+    int right = left + 1, up = left + 2, down = left + 3;
 };
-constexpr JoystickEvents JOYSTICKS[] = {{16, 17, 18, 19, 21}, {31, 32, 33, 34, 36}};
+constexpr JoystickEvents JOYSTICKS[] = {{MOUSE_JOYSTICK_1, MOUSE_JOYSTICK_1_BUTTON},
+                                        {MOUSE_JOYSTICK_2, MOUSE_JOYSTICK_2_BUTTON}};
 
 bool IsWanted(int event) { return !ObjectEventLists_Get(EVENT_MOUSE, event).empty(); }
 

@@ -6,25 +6,9 @@
 #include <atomic>
 #include <cstdint>
 
+#include "core/event_numbers.h"
 #include "core/memory_manager.h"
 #include "core/threads.h"
-
-// What an event is about: the numbers of the "other" events that game code answers.
-enum AsyncEventKind {
-    ASYNC_IMAGE_LOADED = 60,
-    ASYNC_SOUND_LOADED = 61,
-    ASYNC_HTTP = 62,
-    ASYNC_DIALOG = 63,
-    ASYNC_CLOUD = 67,
-    ASYNC_NETWORKING = 68,
-    ASYNC_STEAM = 69,
-    ASYNC_SOCIAL = 70,
-    ASYNC_PUSH = 71,
-    ASYNC_SAVE_LOAD = 72,
-    ASYNC_AUDIO_RECORDING = 73,
-    ASYNC_AUDIO_PLAYBACK = 74,
-    ASYNC_SYSTEM = 75,
-};
 
 // Guards the list. Taken before DsMutex by whoever needs both. The main thread holds the two while the events
 // run. Never destroyed, as threads may go on while the process ends.

@@ -8,64 +8,10 @@
 #include <utility>
 #include <vector>
 
+#include "core/event_numbers.h"
 #include "object/instance.h"
 #include "object/objects.h"
 #include "script/reports/running_part.h"
-
-enum EventType {
-    EVENT_CREATE = 0,
-    EVENT_DESTROY = 1,
-    EVENT_ALARM = 2,
-    EVENT_STEP = 3,      // a StepEvent
-    EVENT_COLLISION = 4, // the other instance's object
-    EVENT_KEYBOARD = 5,  // a key code; 0 stands for no key, 1 for any
-    EVENT_MOUSE = 6,
-    EVENT_OTHER = 7, // an OtherEvent
-    EVENT_DRAW = 8,  // a DrawEvent
-    EVENT_KEY_PRESS = 9,
-    EVENT_KEY_RELEASE = 10,
-    EVENT_CLEAN_UP = 12,
-    EVENT_GESTURE = 13,
-    EVENT_PRE_CREATE = 14,
-    EVENT_TIMELINE = 100000, // only while a moment of a timeline runs
-};
-constexpr int EVENT_TYPES = 15;
-
-enum StepEvent { STEP_NORMAL = 0, STEP_BEGIN = 1, STEP_END = 2 };
-
-enum OtherEvent {
-    OTHER_OUTSIDE_ROOM = 0,
-    OTHER_INTERSECT_BOUNDARY = 1,
-    OTHER_GAME_START = 2,
-    OTHER_GAME_END = 3,
-    OTHER_ROOM_START = 4,
-    OTHER_ROOM_END = 5,
-    OTHER_NO_MORE_LIVES = 6,
-    OTHER_ANIMATION_END = 7,
-    OTHER_END_OF_PATH = 8,
-    OTHER_NO_MORE_HEALTH = 9,
-    OTHER_USER_0 = 10, // to 25
-    OTHER_CLOSE_BUTTON = 30,
-    OTHER_OUTSIDE_VIEW_0 = 40, // to 47
-    OTHER_BOUNDARY_VIEW_0 = 50,
-    OTHER_ANIMATION_UPDATE = 58,
-    OTHER_ANIMATION_EVENT = 59,
-    OTHER_ASYNC_FIRST = 60, // asynchronous events
-    OTHER_ASYNC_LAST = 75,
-    OTHER_BROADCAST_MESSAGE = 76,
-};
-
-enum DrawEvent {
-    DRAW_NORMAL = 0,
-    DRAW_GUI = 64,
-    DRAW_WINDOW_RESIZE = 65,
-    DRAW_BEGIN = 72,
-    DRAW_END = 73,
-    DRAW_GUI_BEGIN = 74,
-    DRAW_GUI_END = 75,
-    DRAW_PRE = 76,
-    DRAW_POST = 77,
-};
 
 // --- what is running, as game code can read it ---
 extern int32_t EventObject; // the object that defined the event; event_inherited climbs from there

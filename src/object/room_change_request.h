@@ -7,8 +7,8 @@ enum RoomChange {
     ROOM_CHANGE_NONE = -1,
     ROOM_CHANGE_END_GAME = -100,
     ROOM_CHANGE_RESTART = -200,
-    ROOM_CHANGE_LOAD_GAME = -300,
-    ROOM_CHANGE_ABORT = -400, // the game ends for an error
+    ROOM_CHANGE_LOAD_GAME = -300, // nobody asks for it today, but saved games may carry the number
+    ROOM_CHANGE_ABORT = -400,     // the game ends for an error
 };
 extern int RoomChangeRequest;
 bool Run_IsEnding(); // the request is to end the game

@@ -12,8 +12,6 @@
 #include "session/session.h"
 #include "value/random.h"
 
-constexpr int OTHER_ROLLBACK_START = 77, OTHER_ROLLBACK_EVENT = 78;
-
 // What game code has chosen. It lasts from one session to the next.
 struct RollbackSettings {
     int32_t playerObject = -1;

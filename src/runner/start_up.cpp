@@ -13,6 +13,7 @@
 #include "graphics/device/device.h"
 #include "graphics/device/render_state.h"
 #include "graphics/drawing/primitives.h"
+#include "graphics/view/matrices.h"
 #include "graphics/view/view.h"
 #include "host/desktop/events.h"
 #include "input/input_state.h"
@@ -86,6 +87,15 @@ bool ReadCode() {
     CrashDump_SetSaveArea(Runner_GetSaveDirectory());
     DebugInformation_Load(Run_GameFilePath);
     return true;
+}
+
+// What a game finds when it starts. Its name is known by now, and with it where its scores lie; its options
+// are still to come and may set another colour.
+void SetStartingState() {
+    Highscore_Load();
+    DefaultDrawColour = LayersEnabled ? 0xFFFFFFFF : 0xFF000000;
+    GR_Draw_SetColourWord(DefaultDrawColour);
+    if (LayersEnabled) MatrixStack_Clear();
 }
 
 bool CreateGameWindow() {
@@ -181,6 +191,7 @@ struct StartStep {
 constexpr StartStep START_STEPS[] = {
     {"", RunnerLoadGame},
     {"Get Resolution\n", ReadCode},
+    {"", Run<SetStartingState>},
     {"Create Window\n", CreateGameWindow},
     {"Init Graphics\n", GR_D3D_Init},
     {"IO Init\n", Run<IO_Init>},

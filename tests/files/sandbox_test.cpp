@@ -188,6 +188,9 @@ TEST_F(Sandbox, OpensPlacesThatWereGranted) {
 
     EXPECT_EQ(ConsoleOf([&] { EXPECT_EQ(ToWrite(chosen), "outside/Report.txt"); }), "");
     EXPECT_EQ(ToWrite(root + "/outside/REPORT.TXT"), "outside/Report.txt") << "a neighbour in other letters";
+    for (const char* neighbour :
+         {"/outside/secret.txt", "/outside/Report.txt2", "/outside/Report", "/outside"})
+        EXPECT_EQ(ToWrite(root + neighbour), "");
     EXPECT_EQ(ToRead(chosen), "") << "for writing only";
     EXPECT_EQ(ToRead(shared + "/a/b"), "outside/shared/a/b");
     EXPECT_EQ(ToRead(shared + "2"), "");

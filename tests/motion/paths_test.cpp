@@ -16,8 +16,7 @@ class Paths : public testing::Test {
   protected:
     ~Paths() override { Path_FreeAll(); }
 
-    static CPath& New(const std::vector<PathPoint>& points, int32_t kind, bool closed,
-                      int32_t precision = 4) {
+    static CPath& New(std::vector<PathPoint> points, int32_t kind, bool closed, int32_t precision = 4) {
         CPath& path = *Path_Get(Path_Add());
         path.SetKind(kind);
         path.SetClosed(closed);

@@ -24,8 +24,9 @@ class Grids : public MotionWorld {
         return Call(Planning_Builtins(), function, mover, numbers);
     }
     // '#' blocks a cell of 10 by 10 pixels.
-    int Draw(const std::vector<std::string>& rows) {
-        const int grid = Do("mp_grid_create", {0, 0, double(rows[0].size()), double(rows.size()), 10, 10});
+    int Draw(const std::vector<std::string>& rows, Place origin = {}) {
+        const int grid = Do("mp_grid_create", {origin.first, origin.second, double(rows[0].size()),
+                                               double(rows.size()), 10, 10});
         for (size_t row = 0; row < rows.size(); ++row)
             for (size_t column = 0; column < rows[row].size(); ++column)
                 if (rows[row][column] == '#')
@@ -64,13 +65,17 @@ TEST_F(Grids, FindTheShortestWayAndCutNoCorners) {
         {{"..."}, true, {-1, 5}, {25, 5}, ""},
     };
     for (const auto& [rows, diagonals, start, goal, way] : cases) {
-        const int grid = Draw(rows);
-        Path_Get(path)->Clear();
-        const bool found = Do("mp_grid_path", {double(grid), double(path), start.first, start.second,
-                                               goal.first, goal.second, double(diagonals)});
-        EXPECT_EQ(found, *way != 0);
-        EXPECT_EQ(TextOf(*Path_Get(path)), way);
-        EXPECT_EQ(Read(grid, rows[0].size(), rows.size()), rows);
+        for (const auto& [left, top] : {Place{0, 0}, Place{-25, 40}}) {
+            const int grid = Draw(rows, {left, top});
+            Path_Get(path)->Clear();
+            const bool found =
+                Do("mp_grid_path", {double(grid), double(path), left + start.first, top + start.second,
+                                    left + goal.first, top + goal.second, double(diagonals)});
+            EXPECT_EQ(found, *way != 0);
+            Path_Get(path)->Shift(-left, -top);
+            EXPECT_EQ(TextOf(*Path_Get(path)), way);
+            EXPECT_EQ(Read(grid, rows[0].size(), rows.size()), rows);
+        }
     }
 }
 
@@ -82,6 +87,9 @@ TEST_F(Grids, RectanglesBlockAllCellsThatTheyTouch) {
     EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".#..", ".#..", "...."}));
     Do("mp_grid_add_rectangle", {double(grid), -30, 0, -11, 0}); // beyond the edge
     EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".#..", ".#..", "...."}));
+    const int elsewhere = Draw({"....", "....", "...."}, {10, -10});
+    Do("mp_grid_add_rectangle", {double(elsewhere), 25, 15, 22, -5});
+    EXPECT_EQ(Read(elsewhere, 4, 3), (std::vector<std::string>{".#..", ".#..", ".#.."}));
 }
 
 TEST_F(Grids, AreCopiedIntoDataGridsOfTheirSize) {
@@ -108,6 +116,9 @@ TEST_F(Grids, InstancesBlockTheCellsUnderThem) {
         Do("mp_grid_clear_all", {double(grid)});
         Do("mp_grid_add_instances", {double(grid), double(wall), precise});
         EXPECT_EQ(Read(grid, 4, 3), (std::vector<std::string>{".##.", ".##.", "...."})) << precise;
+        const int elsewhere = Draw({"....", "....", "...."}, {10, -10});
+        Do("mp_grid_add_instances", {double(elsewhere), double(wall), precise});
+        EXPECT_EQ(Read(elsewhere, 4, 3), (std::vector<std::string>{"....", "##..", "##.."})) << precise;
     }
 }
 

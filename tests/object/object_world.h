@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <functional>
 #include <string>
@@ -19,11 +20,11 @@
 #include "object/time/timelines.h"
 #include "object/variables/game_state.h"
 #include "runner/registration/variable_tables.h"
-#include "script/builtin_row.h"
 #include "script/builtin_variables.h"
 #include "script/errors.h"
 #include "script/link_record.h"
 #include "script/variables.h"
+#include "support/call_builtin.h"
 #include "support/runtime_error.h"
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
@@ -126,18 +127,9 @@ class ObjectWorld : public testing::Test {
     // Calls a built-in function with real numbers.
     static double Call(BuiltinTable table, const std::string& name, CInstance* self,
                        std::initializer_list<double> numbers = {}) {
-        RValue args[16], result = RValue::Undefined();
-        std::ranges::fill(args, RValue::Undefined());
-        int count = 0;
-        for (double number : numbers)
-            args[count++] = RValue::Real(number);
-        for (const BuiltinRow& row : table) {
-            if (name != row.name) continue;
-            row.routine(result, self, self, count, args);
-            return result.real;
-        }
-        ADD_FAILURE() << "no function " << name;
-        return 0;
+        std::vector<RValue> arguments;
+        std::ranges::transform(numbers, std::back_inserter(arguments), RValue::Real);
+        return CallBuiltinFor(self, table, name, std::move(arguments)).real;
     }
 
     RoomInstances room;

@@ -8,6 +8,7 @@
 #include "packer/description/event_keys.h"
 #include "packer/game_files.h"
 #include "support/own_folder.h"
+#include "support/wave_file.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -171,21 +172,21 @@ TEST_F(Description, ColoursOfEffectsAreOrdinaryOnes) {
 
 // A streamed sound is written under its own name, which may be that of another one's file.
 TEST_F(Description, IsNeverWrittenOver) {
-    Write("my theme.ogg", "OggS theme");
-    Write("menu.ogg", "OggS menu");
+    Write("my theme.ogg", "OggS\1vorbis theme");
+    Write("menu.ogg", "OggS\1vorbis menu");
     const auto pack = [&](const std::string& sounds, const char* dataFile) {
         packer::WriteGameFiles(Read(sounds + "[room a]\n"), folder / dataFile);
     };
     const std::string crossed = "[sound boss]\nfile = \"menu.ogg\"\nkind = streamed\n"
                                 "[sound menu]\nfile = my theme.ogg\nkind = streamed\n";
     EXPECT_THROW(pack(crossed, "game.win"), packer::PackError);
-    EXPECT_EQ(Contents("menu.ogg"), "OggS menu");
+    EXPECT_EQ(Contents("menu.ogg"), "OggS\1vorbis menu");
     EXPECT_FALSE(exists(folder / "boss.ogg"));
     EXPECT_THROW(pack("", "game.txt"), packer::PackError);
 
     std::filesystem::create_directory(folder / "packed");
     pack(crossed, "packed/game.win");
-    EXPECT_EQ(Contents("packed/menu.ogg"), "OggS theme");
+    EXPECT_EQ(Contents("packed/menu.ogg"), "OggS\1vorbis theme");
     pack("[sound menu]\nfile = menu.ogg\nkind = streamed\n", "game.win");
     EXPECT_TRUE(exists(folder / "game.win")) << "its sound is the very file that it is made from";
 }
@@ -197,6 +198,22 @@ TEST_F(Description, KeepsTheLinesOfCode) {
     EXPECT_EQ(code.text, "push.i 1\n\n\nret.v\n");
     EXPECT_EQ(code.line, 2);
     EXPECT_EQ(game.objects[0].depth, 1);
+}
+
+// The game would play without them, and say so only in its log.
+TEST_F(Description, TakesNoSoundThatWouldStaySilent) {
+    std::vector<uint8_t> wave = WaveFile({1, 2, 3, 4}, 22050);
+    Write("sound", {wave.begin(), wave.end()});
+    EXPECT_EQ(Fault("[room a]\n[sound b]\nfile = sound"), "");
+    wave[34] = 24; // bits
+    for (const std::string& content : {std::string(wave.begin(), wave.end()), std::string("ID3 of an MP3"),
+                                       std::string("OggS with an OpusHead")}) {
+        Write("sound", content);
+        EXPECT_EQ(
+            Fault("[room a]\n[sound b]\nfile = sound"),
+            "game.txt:2: The sound b would stay silent: it is neither a WAV file of 8 or 16 bits nor Ogg "
+            "Vorbis, or it is damaged");
+    }
 }
 
 TEST_F(Description, SaysWhichLineIsWrong) {

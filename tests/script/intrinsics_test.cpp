@@ -2,17 +2,11 @@
 #include "script/methods.h"
 #include "script/script_world.h"
 #include "script/variables.h"
+#include "support/call_builtin.h"
 #include "value/objects/method_prototype.h"
 #include "value/ref_array.h"
 
 namespace {
-
-BuiltinRoutine RoutineOf(const std::string& name) {
-    for (const BuiltinRow& row : Intrinsic_Builtins())
-        if (name == row.name) return row.routine;
-    ADD_FAILURE() << name;
-    return nullptr;
-}
 
 // new Point(x): sets x on the struct that it builds.
 void Point(CInstance* self, CInstance*, RValue&, int argc, RValue** args) {
@@ -33,11 +27,7 @@ class Intrinsics : public ScriptWorld {
     }
 
     static ScopedValue Call(const char* name, std::vector<RValue> args, WZObjectBase* self = GlobalObject) {
-        const int argc = static_cast<int>(args.size());
-        args.resize(16, RValue::Undefined());
-        ScopedValue result;
-        RoutineOf(name)(result, Object_AsCaller(self), nullptr, argc, args.data());
-        return result;
+        return CallBuiltinFor(Object_AsCaller(self), Intrinsic_Builtins(), name, std::move(args));
     }
 };
 

@@ -3,6 +3,7 @@
 #include "script/methods.h"
 #include "script/script_world.h"
 #include "script/variables.h"
+#include "support/call_builtin.h"
 #include "value/ref_array.h"
 
 namespace {
@@ -22,12 +23,6 @@ void Event(CInstance*, CInstance*) { Received = {-1}; }
 
 void Builtin(RValue& result, CInstance*, CInstance*, int argc, RValue*) { result = RValue::Real(argc); }
 
-BuiltinRoutine RoutineOf(const char* name) {
-    for (const BuiltinRow& row : Script_Builtins())
-        if (std::string(row.name) == name) return row.routine;
-    return nullptr;
-}
-
 } // namespace
 
 class Scripts : public ScriptWorld {
@@ -42,11 +37,7 @@ class Scripts : public ScriptWorld {
 
     // Calls one of the script functions as game code does.
     static ScopedValue Call(const char* name, std::vector<RValue> args) {
-        const int argc = static_cast<int>(args.size());
-        args.resize(16, RValue::Undefined());
-        ScopedValue result;
-        RoutineOf(name)(result, nullptr, nullptr, argc, args.data());
-        return result;
+        return CallBuiltinFor(nullptr, Script_Builtins(), name, std::move(args));
     }
 };
 

@@ -6,6 +6,7 @@
 #include "sprite/builtin_tables.h"
 #include "sprite/sprite_drawing.h"
 #include "sprite/sprite_maker.h"
+#include "support/call_builtin.h"
 #include "support/drawing_test.h"
 #include "support/packed_game.h"
 #include "support/runtime_error.h"
@@ -211,12 +212,9 @@ TEST_F(SpriteRecords, GameCodeNamesSpritesAndFrames) {
     CInstance instance(50, 60, 100001, -1, false);
     instance.sprite_index = 0;
     const auto call = [&](const char* name, std::vector<double> numbers) {
-        RValue args[16], result = RValue::Undefined();
-        std::fill(std::begin(args), std::end(args), RValue::Real(0));
-        std::ranges::transform(numbers, args, RValue::Real);
-        for (const BuiltinRow& row : SpriteDrawing_Builtins())
-            if (name == std::string(row.name))
-                row.routine(result, &instance, &instance, int(numbers.size()), args);
+        std::vector<RValue> arguments;
+        std::ranges::transform(numbers, std::back_inserter(arguments), RValue::Real);
+        CallBuiltinFor(&instance, SpriteDrawing_Builtins(), name, std::move(arguments));
         const std::vector<Corner> corners = TakeCorners();
         return corners.size() == 1 ? corners[0].u : -1;
     };

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "script/builtin_row.h"
-#include "script/errors.h"
+#include "support/runtime_error.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 
@@ -29,28 +29,26 @@ inline std::vector<double> RealsOf(const RValue& array) {
     return reals;
 }
 
-template<typename... Arguments>
-ScopedValue CallBuiltin(BuiltinTable table, std::string_view name, const Arguments&... given) {
+// Called by `self`, which is its own other. The arguments stay with the test.
+inline ScopedValue CallBuiltinFor(CInstance* self, BuiltinTable table, std::string_view name,
+                                  std::vector<RValue> arguments) {
     ScopedValue result;
-    RValue args[16];
-    std::fill(std::begin(args), std::end(args), RValue::Undefined());
-    int count = 0;
-    ((args[count++] = given), ...);
+    const int count = int(arguments.size());
+    arguments.resize(16, RValue::Undefined());
     for (const BuiltinRow& row : table)
         if (name == row.name) {
-            row.routine(result, nullptr, nullptr, count, args);
+            row.routine(result, self, self, count, arguments.data());
             return result;
         }
     ADD_FAILURE() << "no function " << name;
     return result;
 }
+template<typename... Arguments>
+ScopedValue CallBuiltin(BuiltinTable table, std::string_view name, const Arguments&... given) {
+    return CallBuiltinFor(nullptr, table, name, {given...});
+}
 
 template<typename... Arguments>
 std::string ErrorOf(BuiltinTable table, std::string_view name, const Arguments&... given) {
-    try {
-        CallBuiltin(table, name, given...);
-    } catch (const WZZVLException& error) {
-        return error.what();
-    }
-    return "no error";
+    return ErrorOf([&] { CallBuiltin(table, name, given...); });
 }

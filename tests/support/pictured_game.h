@@ -1,6 +1,8 @@
 // A little game that really draws, with OpenGL in a window that nobody sees.
 #pragma once
 
+#include <algorithm>
+
 #include "graphics/surfaces/surfaces.h"
 #include "graphics/textures/texture_pixels.h"
 #include "graphics/textures/textures.h"

@@ -264,4 +264,7 @@ TEST(Text, IsLaidOutInFrames) {
     EXPECT_EQ(list.lines[0].width, 3 * letter + 4);
     EXPECT_EQ(list.lines[0].xOffset, (5 * letter - 4) / 2);
     EXPECT_EQ(layOut("", {.wrap = true, .lineSpacing = 5}), std::pair(0.0f, 0.0f));
+    EXPECT_EQ(layOut("  \nA", {.wrap = true, .lineSpacing = 5, .paragraphSpacing = 4}),
+              std::pair(1.0f, 2 * line + 9))
+        << "a paragraph without words is as high as any other";
 }

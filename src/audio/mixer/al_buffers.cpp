@@ -1,8 +1,7 @@
 #include <algorithm>
-#include <optional>
 
 #include "audio/mixer/al_context.h"
-#include "core/byte_reader.h"
+#include "audio/mixer/wave_file.h"
 
 namespace WZOpenAL {
 
@@ -112,7 +111,7 @@ int32_t alGetBufferi(ALname name, int32_t parameter) {
 // --- from memory ---
 
 ALname alCreateBufferFromPCM(const void* data, int32_t size, int channels, int bits, int32_t frequency) {
-    if ((channels != 1 && channels != 2) || (bits != 8 && bits != 16)) return 0;
+    if (!WaveFile_CanPlay(channels, bits)) return 0;
     const int32_t format = (channels == 1 ? AL_FORMAT_MONO8 : AL_FORMAT_STEREO8) + (bits == 16);
     ALname name = 0;
     alGenBuffers(1, &name);
@@ -122,54 +121,11 @@ ALname alCreateBufferFromPCM(const void* data, int32_t size, int channels, int b
     return 0;
 }
 
-namespace {
-
-struct WaveFormat {
-    int channels, bits;
-    int32_t rate;
-};
-
-std::optional<WaveFormat> ReadWaveFormat(ByteReader chunk) {
-    constexpr int INTEGER_PCM = 1;
-    if (chunk.ReadUInt16() != INTEGER_PCM) return {};
-    WaveFormat format{.channels = chunk.ReadUInt16()};
-    format.rate = chunk.ReadInt32();
-    chunk.Skip(6);
-    format.bits = chunk.ReadUInt16();
-    return format;
-}
-
-ALname ReadWaveData(ByteReader& wave, size_t length, const WaveFormat& format) {
-    // Recorders that were cut off leave the length that they had meant to write.
-    const size_t frameBytes = std::max(format.channels * (format.bits / 8), 1);
-    if (length > wave.Remaining()) length = wave.Remaining() / frameBytes * frameBytes;
-    return alCreateBufferFromPCM(wave.ReadBytes(length), static_cast<int32_t>(length), format.channels,
-                                 format.bits, format.rate);
-}
-
-ALname ReadWave(ByteReader wave) {
-    if (wave.ReadText(4) != "RIFF") return 0;
-    wave.Skip(4);
-    if (wave.ReadText(4) != "WAVE") return 0;
-    std::optional<WaveFormat> format;
-    for (;;) {
-        const std::string_view id = wave.ReadText(4);
-        const size_t length = wave.ReadUInt32();
-        if (id == "data") return format ? ReadWaveData(wave, length, *format) : 0;
-        const ByteReader chunk = wave.ReadBlock(length, "WAV chunk");
-        if (id == "fmt " && !(format = ReadWaveFormat(chunk))) return 0;
-        wave.Skip(length % 2);
-    }
-}
-
-} // namespace
-
 ALname alCreateBufferFromWAV(const void* data, size_t size) {
-    try {
-        return ReadWave({data, size, "WAV"});
-    } catch (const DamagedData&) {
-        return 0;
-    }
+    const auto wave = WaveFile_Read({static_cast<const uint8_t*>(data), size});
+    if (!wave) return 0;
+    return alCreateBufferFromPCM(wave->samples.data(), static_cast<int32_t>(wave->samples.size()),
+                                 wave->channels, wave->bits, wave->rate);
 }
 
 } // namespace WZOpenAL

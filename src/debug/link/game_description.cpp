@@ -1,6 +1,7 @@
 #include "debug/link/game_description.h"
 
 #include "core/consoles.h"
+#include "core/event_numbers.h"
 #include "debug/link/reply.h"
 #include "debug/upcalls.h"
 #include "object/objects.h"
@@ -48,7 +49,6 @@ void WriteEvents(DebugReply& reply, const CObject& object, int type) {
 }
 
 void Debug_WriteObjects(DebugReply& reply) {
-    constexpr int EVENT_TYPES = 15;
     DebugReply::Count count(reply);
     for (const auto& entry : ObjectTable) {
         const CObject& object = *entry.value;

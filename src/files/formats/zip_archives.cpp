@@ -4,11 +4,10 @@
 #include <optional>
 #include <vector>
 
-#include <zip.h>
-
 #include "core/consoles.h"
 #include "files/load_save.h"
 #include "host/os/files.h"
+#include "host/os/zip_library.h"
 
 namespace {
 
@@ -16,8 +15,8 @@ constexpr size_t LONGEST_PATH = 1023;
 constexpr uint64_t LARGEST_ENTRY = INT32_MAX; // no game could load a larger file
 
 struct ZipCloser {
-    void operator()(zip_t* archive) const { zip_discard(archive); }
-    void operator()(zip_file_t* entry) const { zip_fclose(entry); }
+    void operator()(zip_t* archive) const { Zip().discard(archive); }
+    void operator()(zip_file_t* entry) const { Zip().fclose(entry); }
 };
 
 // Empty for a name that leads out of the target, or is too long.
@@ -31,13 +30,13 @@ std::string PathOfEntry(std::string target, const char* name) {
 
 // By index, as two names may differ in letter case only. Nothing when the entry is damaged.
 std::optional<std::vector<uint8_t>> ReadEntry(zip_t* archive, int64_t index, uint64_t size) {
-    const std::unique_ptr<zip_file_t, ZipCloser> entry(zip_fopen_index(archive, index, 0));
+    const std::unique_ptr<zip_file_t, ZipCloser> entry(Zip().fopen_index(archive, index, 0));
     if (!entry || size > LARGEST_ENTRY) return {};
     std::vector<uint8_t> bytes;
     uint8_t piece[16384];
     zip_int64_t length = 0;
     // Up to the very end, which is where libzip compares the checksum.
-    while (bytes.size() <= size && (length = zip_fread(entry.get(), piece, sizeof piece)) > 0)
+    while (bytes.size() <= size && (length = Zip().fread(entry.get(), piece, sizeof piece)) > 0)
         bytes.insert(bytes.end(), piece, piece + length);
     if (bytes.size() < size) OutputConsole.Output("read underflow detected\n");
     if (length < 0 || bytes.size() != size) return {};
@@ -48,7 +47,7 @@ enum class Extracted { yes, leftOut, failed };
 
 Extracted ExtractEntry(zip_t* archive, int64_t index, const std::string& target) {
     zip_stat_t facts;
-    if (zip_stat_index(archive, index, ZIP_FL_ENC_RAW, &facts) != 0) return Extracted::failed;
+    if (Zip().stat_index(archive, index, ZIP_FL_ENC_RAW, &facts) != 0) return Extracted::failed;
     if (facts.size == 0) return Extracted::yes;
     const std::string path = PathOfEntry(target, facts.name);
     if (path.empty()) return Extracted::leftOut;
@@ -60,13 +59,17 @@ Extracted ExtractEntry(zip_t* archive, int64_t index, const std::string& target)
 } // namespace
 
 int Unzip_Extract(const std::string& archivePath, const std::string& target) {
+    if (const std::string& problem = Zip().problem; !problem.empty()) {
+        DebugConsole.Output("Unable to unpack %s: %s\n", archivePath.c_str(), problem.c_str());
+        return 0;
+    }
     const std::unique_ptr<zip_t, ZipCloser> archive(
-        zip_open(Host_ExistingPath(archivePath).c_str(), 0, nullptr));
+        Zip().open(Host_ExistingPath(archivePath).c_str(), 0, nullptr));
     if (!archive) {
         DebugConsole.Output("Unable to open %s for decompression\n", archivePath.c_str());
         return 0;
     }
-    const int64_t count = zip_get_num_entries(archive.get(), 0);
+    const int64_t count = Zip().get_num_entries(archive.get(), 0);
     bool complete = true;
     for (int64_t index = 0; index < count; ++index) {
         const Extracted extracted = ExtractEntry(archive.get(), index, target);

@@ -373,8 +373,8 @@ void ContinueRoom() {
     if (!room) return;
     if (room->progress.stage > ROOM_RUNS && RoomChangeRequest != ROOM_CHANGE_NONE)
         return SwitchRoom(RoomChangeRequest);
-    for (CInstance* instance :
-         room->active) // the game that was ending goes on, and their end is still to come
+    // The game that was ending goes on, and the end of its instances is still to come.
+    for (CInstance* instance : room->active)
         instance->Set(INSTANCE_CLEANED_UP, false);
     FinishBeginning(*room);
 }

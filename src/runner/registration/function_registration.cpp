@@ -4,9 +4,6 @@
 #include <unordered_map>
 
 #include "core/consoles.h"
-#include "files/formats/high_scores.h"
-#include "graphics/drawing/primitives.h"
-#include "graphics/view/matrices.h"
 #include "runner/registration/function_order.h"
 #include "runner/registration/function_tables.h"
 #include "script/builtin_functions.h"
@@ -53,14 +50,10 @@ void RegisterFamily(const FunctionFamily& family, const RowsByName& rows, const 
 void Camera_RegisterFunctions() { RegisterFamily(Function_Order().front(), CollectRows(), {}); }
 
 void InitZVLFunctions(const GameTraits& game) {
-    Highscore_Load(); // the game's name is known since a moment ago, and with it the save area
     const RowsByName rows = CollectRows();
     for (const FunctionFamily& family : Function_Order().subspan(1)) {
         StartupConsole.Output("%s", family.label);
         RegisterFamily(family, rows, game);
     }
-    DefaultDrawColour = game.layers ? 0xFFFFFFFF : 0xFF000000;
-    GR_Draw_SetColourWord(DefaultDrawColour);
-    if (game.layers) MatrixStack_Clear();
     StartupConsole.Output("Fini\n");
 }

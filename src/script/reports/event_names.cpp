@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <span>
 
+#include "core/event_numbers.h"
 #include "script/upcalls.h"
 
 namespace {
@@ -14,10 +15,9 @@ struct NumberedName {
 
 // Runs of numbers that share a name but for a count: "F1" to "F12".
 struct NameRange {
-    int first;
-    int last;
+    int first, count;
     const char* format;
-    int offset; // added to the number before it is printed
+    int firstPrinted;
 };
 
 constexpr NumberedName KEY_NAMES[] = {
@@ -28,53 +28,79 @@ constexpr NumberedName KEY_NAMES[] = {
     {106, "Keypad *"}, {107, "Keypad +"},   {109, "Keypad -"},  {110, "Keypad ."}, {111, "Keypad /"},
 };
 constexpr NameRange KEY_RANGES[] = {
-    {48, 57, "%c-key", 0},
-    {65, 90, "%c-key", 0},
-    {96, 105, "Keypad-%d", -96},
-    {112, 123, "F%d", -111},
+    {'0', 10, "%c-key", '0'},
+    {'A', 26, "%c-key", 'A'},
+    {96, 10, "Keypad-%d", 0},
+    {112, 12, "F%d", 1},
 };
 
 constexpr NumberedName MOUSE_NAMES[] = {
-    {0, "Left Button"},           {1, "Right Button"},
-    {2, "Middle Button"},         {3, "No Button"},
-    {4, "Left Pressed"},          {5, "Right Pressed"},
-    {6, "Middle Pressed"},        {7, "Left Released"},
-    {8, "Right Released"},        {9, "Middle Released"},
-    {10, "Mouse Enter"},          {11, "Mouse Leave"},
-    {16, "Joystick 1 Left"},      {17, "Joystick 1 Right"},
-    {18, "Joystick 1 Up"},        {19, "Joystick 1 Down"},
-    {31, "Joystick 2 Left"},      {32, "Joystick 2 Right"},
-    {33, "Joystick 2 Up"},        {34, "Joystick 2 Down"},
-    {50, "Glob Left Button"},     {51, "Glob Right Button"},
-    {52, "Glob Middle Button"},   {53, "Glob Left Pressed"},
-    {54, "Glob Right Pressed"},   {55, "Glob Middle Pressed"},
-    {56, "Glob Left Released"},   {57, "Glob Right Released"},
-    {58, "Glob Middle Released"}, {60, "Mouse Wheel Up"},
-    {61, "Mouse Wheel Down"},
+    {MOUSE_HELD, "Left Button"},
+    {MOUSE_HELD + 1, "Right Button"},
+    {MOUSE_HELD + 2, "Middle Button"},
+    {MOUSE_NO_BUTTON, "No Button"},
+    {MOUSE_PRESSED, "Left Pressed"},
+    {MOUSE_PRESSED + 1, "Right Pressed"},
+    {MOUSE_PRESSED + 2, "Middle Pressed"},
+    {MOUSE_RELEASED, "Left Released"},
+    {MOUSE_RELEASED + 1, "Right Released"},
+    {MOUSE_RELEASED + 2, "Middle Released"},
+    {MOUSE_ENTER, "Mouse Enter"},
+    {MOUSE_LEAVE, "Mouse Leave"},
+    {MOUSE_JOYSTICK_1, "Joystick 1 Left"},
+    {MOUSE_JOYSTICK_1 + 1, "Joystick 1 Right"},
+    {MOUSE_JOYSTICK_1 + 2, "Joystick 1 Up"},
+    {MOUSE_JOYSTICK_1 + 3, "Joystick 1 Down"},
+    {MOUSE_JOYSTICK_2, "Joystick 2 Left"},
+    {MOUSE_JOYSTICK_2 + 1, "Joystick 2 Right"},
+    {MOUSE_JOYSTICK_2 + 2, "Joystick 2 Up"},
+    {MOUSE_JOYSTICK_2 + 3, "Joystick 2 Down"},
+    {MOUSE_GLOBAL_HELD, "Glob Left Button"},
+    {MOUSE_GLOBAL_HELD + 1, "Glob Right Button"},
+    {MOUSE_GLOBAL_HELD + 2, "Glob Middle Button"},
+    {MOUSE_GLOBAL_PRESSED, "Glob Left Pressed"},
+    {MOUSE_GLOBAL_PRESSED + 1, "Glob Right Pressed"},
+    {MOUSE_GLOBAL_PRESSED + 2, "Glob Middle Pressed"},
+    {MOUSE_GLOBAL_RELEASED, "Glob Left Released"},
+    {MOUSE_GLOBAL_RELEASED + 1, "Glob Right Released"},
+    {MOUSE_GLOBAL_RELEASED + 2, "Glob Middle Released"},
+    {MOUSE_WHEEL_UP, "Mouse Wheel Up"},
+    {MOUSE_WHEEL_DOWN, "Mouse Wheel Down"},
 };
 constexpr NameRange MOUSE_RANGES[] = {
-    {21, 28, "Joystick 1 Button %d", -20},
-    {36, 43, "Joystick 2 Button %d", -35},
+    {MOUSE_JOYSTICK_1_BUTTON, 8, "Joystick 1 Button %d", 1},
+    {MOUSE_JOYSTICK_2_BUTTON, 8, "Joystick 2 Button %d", 1},
 };
 
 constexpr NumberedName OTHER_NAMES[] = {
-    {0, "Outside Room"}, {1, "Intersect Boundary"}, {2, "Game Start"},    {3, "Game End"},
-    {4, "Room Start"},   {5, "Room End"},           {6, "No More Lives"}, {7, "Animation End"},
-    {8, "End Of Path"},  {9, "No More Health"},     {30, "Close Button"}, {58, "Animation Update"},
+    {OTHER_OUTSIDE_ROOM, "Outside Room"},   {OTHER_INTERSECT_BOUNDARY, "Intersect Boundary"},
+    {OTHER_GAME_START, "Game Start"},       {OTHER_GAME_END, "Game End"},
+    {OTHER_ROOM_START, "Room Start"},       {OTHER_ROOM_END, "Room End"},
+    {OTHER_NO_MORE_LIVES, "No More Lives"}, {OTHER_ANIMATION_END, "Animation End"},
+    {OTHER_END_OF_PATH, "End Of Path"},     {OTHER_NO_MORE_HEALTH, "No More Health"},
+    {OTHER_CLOSE_BUTTON, "Close Button"},   {OTHER_ANIMATION_UPDATE, "Animation Update"},
 };
 constexpr NameRange OTHER_RANGES[] = {
-    {10, 25, "User Defined %d", -10},
-    {40, 47, "Outside View %d", -40},
-    {50, 57, "Boundary View %d", -50},
+    {OTHER_USER_0, 16, "User Defined %d", 0},
+    {OTHER_OUTSIDE_VIEW_0, 8, "Outside View %d", 0},
+    {OTHER_BOUNDARY_VIEW_0, 8, "Boundary View %d", 0},
 };
 
 constexpr NumberedName ASYNC_NAMES[] = {
-    {60, "Image Loaded"},    {61, "Sound Loaded"},   {62, "HTTP"},         {63, "Dialog"}, {67, "Cloud"},
-    {68, "Networking"},      {69, "Steam"},          {70, "Social"},       {71, "Push"},   {72, "Save-Load"},
-    {73, "Audio Recording"}, {74, "Audio Playback"}, {75, "System Event"},
+    {ASYNC_IMAGE_LOADED, "Image Loaded"},
+    {ASYNC_SOUND_LOADED, "Sound Loaded"},
+    {ASYNC_HTTP, "HTTP"},
+    {ASYNC_DIALOG, "Dialog"},
+    {ASYNC_CLOUD, "Cloud"},
+    {ASYNC_NETWORKING, "Networking"},
+    {ASYNC_STEAM, "Steam"},
+    {ASYNC_SOCIAL, "Social"},
+    {ASYNC_PUSH, "Push"},
+    {ASYNC_SAVE_LOAD, "Save-Load"},
+    {ASYNC_AUDIO_RECORDING, "Audio Recording"},
+    {ASYNC_AUDIO_PLAYBACK, "Audio Playback"},
+    {ASYNC_SYSTEM, "System Event"},
 };
-
-constexpr int FIRST_ASYNC_EVENT = 60;
 
 const char* FindName(int number, std::span<const NumberedName> names,
                      std::span<const NameRange> ranges = {}) {
@@ -82,10 +108,10 @@ const char* FindName(int number, std::span<const NumberedName> names,
     for (const NumberedName& entry : names)
         if (entry.number == number) return entry.name;
     for (const NameRange& range : ranges) {
-        if (number >= range.first && number <= range.last) {
-            std::snprintf(text, sizeof text, range.format, number + range.offset);
-            return text;
-        }
+        const int place = number - range.first;
+        if (place < 0 || place >= range.count) continue;
+        std::snprintf(text, sizeof text, range.format, range.firstPrinted + place);
+        return text;
     }
     return "<unknown>";
 }
@@ -104,30 +130,30 @@ const char* Event_GetName(int type, int number) {
         return text;
     };
     switch (type) {
-    case 0:
+    case EVENT_CREATE:
         return "Create Event";
-    case 1:
+    case EVENT_DESTROY:
         return "Destroy Event";
-    case 2:
+    case EVENT_ALARM:
         return format("Alarm Event for alarm %d", number);
-    case 3:
+    case EVENT_STEP:
         return format(" Step Event%d", number);
-    case 4:
+    case EVENT_COLLISION:
         return format("Collision Event with object %s", Object_GetName(number));
-    case 5:
+    case EVENT_KEYBOARD:
         return format("Keyboard Event for %s Key", Event_KeyName(number));
-    case 6:
+    case EVENT_MOUSE:
         return format("Mouse Event for %s", Event_MouseName(number));
-    case 7:
-        return number >= FIRST_ASYNC_EVENT ? format("Async Event: %s", Event_AsyncName(number))
+    case EVENT_OTHER:
+        return number >= OTHER_ASYNC_FIRST ? format("Async Event: %s", Event_AsyncName(number))
                                            : format("Other Event: %s", Event_OtherName(number));
-    case 8:
+    case EVENT_DRAW:
         return "Draw Event";
-    case 9:
+    case EVENT_KEY_PRESS:
         return format("Key Press Event for %s Key", Event_KeyName(number));
-    case 10:
+    case EVENT_KEY_RELEASE:
         return format("Key Release Event for %s Key", Event_KeyName(number));
-    case 14:
+    case EVENT_PRE_CREATE:
         return "PreCreate Event";
     default:
         return "<Unknown Event>";

@@ -59,8 +59,8 @@ constexpr int BATCH_FOR_THREAD = 4;
 
 constexpr char DISPOSE_METHOD[] = "@@Dispose@@";
 
-bool GameRunning = false;
-bool Enabled = true; // by game code
+bool DisposeMethodsRun = false; // while there is a game whose code they can be
+bool Enabled = true;            // by game code
 bool Requested = false;
 bool Multithreaded = true;
 int64_t TargetFrameTime = 100; // microseconds
@@ -99,7 +99,7 @@ void EndCycle() {
 // Objects tell the table when they get a dispose method, once the name is known at all. Between two games the
 // names are still those of the first.
 void LookForDisposeMethods() {
-    if (WZObjectBase::DisposeVariable >= 0 || !GameRunning) return;
+    if (WZObjectBase::DisposeVariable >= 0 || !DisposeMethodsRun) return;
     WZObjectBase::DisposeVariable = Code_Variable_Lookup(DISPOSE_METHOD);
     if (WZObjectBase::DisposeVariable >= 0) Collector.table.SetAllNeedCare();
 }
@@ -197,7 +197,7 @@ template<class Visit> void VisitDisposeMethods(Visit visit) {
         for (const RValue& method : methods)
             if (RValue_GetMethod(method)) visit(object, method);
     };
-    if (!GameRunning || (Multithreaded && WZObjectBase::DisposeVariable < 0)) return;
+    if (!DisposeMethodsRun || (Multithreaded && WZObjectBase::DisposeVariable < 0)) return;
     for (int slot : DeadSlotsWithCare)
         lookAt(Collector.table[slot]);
     if (!Multithreaded)
@@ -341,7 +341,8 @@ int PlanNextCycle(int index) {
 
 RValue WZObjectBase::GetDisposeMethod() {
     RValue method = RValue::Unset();
-    if (GameRunning && HasVar(DISPOSE_METHOD)) RValue_CopyConstruct(method, *FindVarByName(DISPOSE_METHOD));
+    if (DisposeMethodsRun && HasVar(DISPOSE_METHOD))
+        RValue_CopyConstruct(method, *FindVarByName(DISPOSE_METHOD));
     return method;
 }
 
@@ -403,8 +404,8 @@ void GC_Request() {
     Planned = OLDEST_PLANNED;
 }
 
-void GC_SetGameRunning(bool running) { GameRunning = running; }
-bool GC_IsGameRunning() { return GameRunning; }
+void GC_SetGameRunning(bool running) { DisposeMethodsRun = running; }
+bool GC_IsGameRunning() { return DisposeMethodsRun; }
 void GC_SetEnabled(bool enabled) { Enabled = enabled; }
 bool GC_IsEnabled() { return Enabled; }
 void GC_SetTargetFrameTime(int64_t microseconds) { TargetFrameTime = std::max<int64_t>(0, microseconds); }

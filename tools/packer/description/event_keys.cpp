@@ -4,6 +4,7 @@
 #include <span>
 #include <string_view>
 
+#include "core/event_numbers.h"
 #include "packer/data_writer.h"
 
 namespace packer {
@@ -15,21 +16,21 @@ struct NamedNumber {
     int number;
 };
 
-enum {
-    TYPE_ALARM = 2,
-    TYPE_STEP,
-    TYPE_COLLISION,
-    TYPE_KEYBOARD,
-    TYPE_OTHER = 7,
-    TYPE_DRAW,
-    TYPE_KEY_PRESS,
-    TYPE_KEY_RELEASE
-};
-
 constexpr NamedNumber TYPES[] = {
-    {"Create", 0},      {"Destroy", 1},  {"Alarm", 2},    {"Step", 3},       {"Collision", 4},
-    {"Keyboard", 5},    {"Mouse", 6},    {"Other", 7},    {"Draw", 8},       {"KeyPress", 9},
-    {"KeyRelease", 10}, {"CleanUp", 12}, {"Gesture", 13}, {"PreCreate", 14},
+    {"Create", EVENT_CREATE},
+    {"Destroy", EVENT_DESTROY},
+    {"Alarm", EVENT_ALARM},
+    {"Step", EVENT_STEP},
+    {"Collision", EVENT_COLLISION},
+    {"Keyboard", EVENT_KEYBOARD},
+    {"Mouse", EVENT_MOUSE},
+    {"Other", EVENT_OTHER},
+    {"Draw", EVENT_DRAW},
+    {"KeyPress", EVENT_KEY_PRESS},
+    {"KeyRelease", EVENT_KEY_RELEASE},
+    {"CleanUp", EVENT_CLEAN_UP},
+    {"Gesture", EVENT_GESTURE},
+    {"PreCreate", EVENT_PRE_CREATE},
 };
 
 struct NamedEvent {
@@ -39,42 +40,42 @@ struct NamedEvent {
 };
 
 constexpr NamedEvent EVENTS[] = {
-    {"BeginStep", TYPE_STEP, 1},
-    {"EndStep", TYPE_STEP, 2},
-    {"OutsideRoom", TYPE_OTHER, 0},
-    {"Boundary", TYPE_OTHER, 1},
-    {"GameStart", TYPE_OTHER, 2},
-    {"GameEnd", TYPE_OTHER, 3},
-    {"RoomStart", TYPE_OTHER, 4},
-    {"RoomEnd", TYPE_OTHER, 5},
-    {"AnimationEnd", TYPE_OTHER, 7},
-    {"PathEnd", TYPE_OTHER, 8},
-    {"DrawGui", TYPE_DRAW, 64},
-    {"WindowResize", TYPE_DRAW, 65},
-    {"DrawBegin", TYPE_DRAW, 72},
-    {"DrawEnd", TYPE_DRAW, 73},
-    {"DrawGuiBegin", TYPE_DRAW, 74},
-    {"DrawGuiEnd", TYPE_DRAW, 75},
-    {"PreDraw", TYPE_DRAW, 76},
-    {"PostDraw", TYPE_DRAW, 77},
-    {"NoMoreLives", TYPE_OTHER, 6},
-    {"NoMoreHealth", TYPE_OTHER, 9},
-    {"CloseButton", TYPE_OTHER, 30},
-    {"User", TYPE_OTHER, 10, 16},
-    {"OutsideView", TYPE_OTHER, 40, 8},
-    {"BoundaryView", TYPE_OTHER, 50, 8},
-    {"AnimationUpdate", TYPE_OTHER, 58},
-    {"AnimationEvent", TYPE_OTHER, 59},
-    {"BroadcastMessage", TYPE_OTHER, 76},
-    {"AsyncImageLoaded", TYPE_OTHER, 60},
-    {"AsyncSoundLoaded", TYPE_OTHER, 61},
-    {"AsyncHttp", TYPE_OTHER, 62},
-    {"AsyncDialog", TYPE_OTHER, 63},
-    {"AsyncNetworking", TYPE_OTHER, 68},
-    {"AsyncSaveLoad", TYPE_OTHER, 72},
-    {"AsyncAudioRecording", TYPE_OTHER, 73},
-    {"AsyncAudioPlayback", TYPE_OTHER, 74},
-    {"AsyncSystem", TYPE_OTHER, 75},
+    {"BeginStep", EVENT_STEP, STEP_BEGIN},
+    {"EndStep", EVENT_STEP, STEP_END},
+    {"OutsideRoom", EVENT_OTHER, OTHER_OUTSIDE_ROOM},
+    {"Boundary", EVENT_OTHER, OTHER_INTERSECT_BOUNDARY},
+    {"GameStart", EVENT_OTHER, OTHER_GAME_START},
+    {"GameEnd", EVENT_OTHER, OTHER_GAME_END},
+    {"RoomStart", EVENT_OTHER, OTHER_ROOM_START},
+    {"RoomEnd", EVENT_OTHER, OTHER_ROOM_END},
+    {"AnimationEnd", EVENT_OTHER, OTHER_ANIMATION_END},
+    {"PathEnd", EVENT_OTHER, OTHER_END_OF_PATH},
+    {"DrawGui", EVENT_DRAW, DRAW_GUI},
+    {"WindowResize", EVENT_DRAW, DRAW_WINDOW_RESIZE},
+    {"DrawBegin", EVENT_DRAW, DRAW_BEGIN},
+    {"DrawEnd", EVENT_DRAW, DRAW_END},
+    {"DrawGuiBegin", EVENT_DRAW, DRAW_GUI_BEGIN},
+    {"DrawGuiEnd", EVENT_DRAW, DRAW_GUI_END},
+    {"PreDraw", EVENT_DRAW, DRAW_PRE},
+    {"PostDraw", EVENT_DRAW, DRAW_POST},
+    {"NoMoreLives", EVENT_OTHER, OTHER_NO_MORE_LIVES},
+    {"NoMoreHealth", EVENT_OTHER, OTHER_NO_MORE_HEALTH},
+    {"CloseButton", EVENT_OTHER, OTHER_CLOSE_BUTTON},
+    {"User", EVENT_OTHER, OTHER_USER_0, 16},
+    {"OutsideView", EVENT_OTHER, OTHER_OUTSIDE_VIEW_0, 8},
+    {"BoundaryView", EVENT_OTHER, OTHER_BOUNDARY_VIEW_0, 8},
+    {"AnimationUpdate", EVENT_OTHER, OTHER_ANIMATION_UPDATE},
+    {"AnimationEvent", EVENT_OTHER, OTHER_ANIMATION_EVENT},
+    {"BroadcastMessage", EVENT_OTHER, OTHER_BROADCAST_MESSAGE},
+    {"AsyncImageLoaded", EVENT_OTHER, ASYNC_IMAGE_LOADED},
+    {"AsyncSoundLoaded", EVENT_OTHER, ASYNC_SOUND_LOADED},
+    {"AsyncHttp", EVENT_OTHER, ASYNC_HTTP},
+    {"AsyncDialog", EVENT_OTHER, ASYNC_DIALOG},
+    {"AsyncNetworking", EVENT_OTHER, ASYNC_NETWORKING},
+    {"AsyncSaveLoad", EVENT_OTHER, ASYNC_SAVE_LOAD},
+    {"AsyncAudioRecording", EVENT_OTHER, ASYNC_AUDIO_RECORDING},
+    {"AsyncAudioPlayback", EVENT_OTHER, ASYNC_AUDIO_PLAYBACK},
+    {"AsyncSystem", EVENT_OTHER, ASYNC_SYSTEM},
 };
 
 constexpr NamedNumber KEYS[] = {
@@ -139,17 +140,18 @@ EventKey ParseEvent(const SourceText& text) {
     } else if (const NamedNumber* type = Find<NamedNumber>(TYPES, word)) {
         key.type = type->number;
         const bool isKey =
-            key.type == TYPE_KEYBOARD || key.type == TYPE_KEY_PRESS || key.type == TYPE_KEY_RELEASE;
-        if (key.type == TYPE_COLLISION)
+            key.type == EVENT_KEYBOARD || key.type == EVENT_KEY_PRESS || key.type == EVENT_KEY_RELEASE;
+        if (key.type == EVENT_COLLISION)
             key.other = Name(std::string(rest), text.file, text.line);
         else if (!rest.empty() && !(isKey ? ReadKey(rest, key.number) : ReadNumber(rest, key.number)))
             return refuse();
-        if (rest.empty() && (isKey || key.type == TYPE_COLLISION || key.type == TYPE_ALARM)) return refuse();
+        if (rest.empty() && (isKey || key.type == EVENT_COLLISION || key.type == EVENT_ALARM))
+            return refuse();
     } else {
         return refuse();
     }
     key.name = std::string(TypeName(key.type)) + "_" +
-               (key.type == TYPE_COLLISION ? key.other.text : std::to_string(key.number));
+               (key.type == EVENT_COLLISION ? key.other.text : std::to_string(key.number));
     return key;
 }
 

@@ -6,6 +6,7 @@
 #include <span>
 #include <string_view>
 
+#include "audio/mixer/wave_file.h"
 #include "packer/data_writer.h"
 #include "packer/vector_data.h"
 
@@ -77,6 +78,13 @@ void AddEmptyCode(GameBuilder& game) {
             add(script.code, script.name);
 }
 
+// Opus and FLAC come in Ogg files too.
+bool CanBePlayed(const Sound& sound) {
+    constexpr std::string_view VORBIS = "\1vorbis";
+    return IsOgg(sound) ? !std::ranges::search(sound.data, VORBIS).empty()
+                        : WaveFile_Read(sound.data).has_value();
+}
+
 void CheckSounds(const GameBuilder& game) {
     for (const Sound& sound : game.sounds) {
         const std::string whose = sound.name.Place() + "The sound " + sound.name.text;
@@ -84,6 +92,9 @@ void CheckSounds(const GameBuilder& game) {
         if (IsOgg(sound) == (sound.kind == SoundKind::uncompressed))
             throw PackError(whose + " is " + (IsOgg(sound) ? "" : "not ") +
                             "Ogg Vorbis: only a WAV file is 'uncompressed'");
+        if (!CanBePlayed(sound))
+            throw PackError(whose + " would stay silent: it is neither a WAV file of 8 or 16 bits "
+                                    "nor Ogg Vorbis, or it is damaged");
     }
 }
 
