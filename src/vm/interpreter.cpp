@@ -65,9 +65,9 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     }
 
     RValue* slots = frame.record->Slots();
-    // What a step that reads a variable has found, for the labels that it can go on to.
+    // What a step has found so far, for the label that it goes on to.
     WZObjectBase* owner;
-    RValue* cell;
+    RValue* variable;
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
 #define SLOT(which) RECORD->Slot(step->which)
@@ -108,6 +108,17 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     do {                                                                                                     \
         VM_PutResult(*RECORD, step, value);                                                                  \
         NEXT;                                                                                                \
+    } while (0)
+// For ways that do more with a variable than read it. Whenever it is not what they are for, they go on at one
+// of the labels that only read it.
+#define FIND_VARIABLE(OWNER, OTHERWISE)                                                                      \
+    do {                                                                                                     \
+        owner = OWNER;                                                                                       \
+        if (!owner || owner->slots) [[unlikely]]                                                             \
+            goto read_member;                                                                                \
+        variable = owner->variables.FindAgain(step->extra, step->place);                                     \
+        if (!variable) [[unlikely]]                                                                          \
+            goto OTHERWISE;                                                                                  \
     } while (0)
 
     goto * step->label;
@@ -334,13 +345,6 @@ L_JUMP_POSITIVE:
             goto NAN;                                                                                        \
         NEXT;                                                                                                \
     } while (0)
-#define FIND_CELL(OWNER, OTHERWISE)                                                                          \
-    do {                                                                                                     \
-        owner = OWNER;                                                                                       \
-        cell = VM_OwnCell(owner, step->extra, step);                                                         \
-        if (!cell) [[unlikely]]                                                                              \
-            goto OTHERWISE;                                                                                  \
-    } while (0)
 #define COMPARISON(NAME, CONDITION, TEXTS, OTHER_KINDS)                                                      \
     L_JUMP_##NAME : {                                                                                        \
         double left = SLOT(b).real, right = SLOT(c).real;                                                    \
@@ -356,12 +360,12 @@ L_JUMP_POSITIVE:
         DECIDE(left, step->number, CONDITION, L_JUMP_COMPARED);                                              \
     }                                                                                                        \
     L_SELF_MEMBER_##NAME : {                                                                                 \
-        FIND_CELL(RECORD->self, L_GET_SELF_MEMBER);                                                          \
+        FIND_VARIABLE(RECORD->self, read_inherited);                                                         \
         double left;                                                                                         \
-        if (!Quick_GetNumber(*cell, left)) [[unlikely]]                                                      \
-            goto answer_cell;                                                                                \
+        if (!VM_GetNumber(*variable, left)) [[unlikely]]                                                     \
+            goto read_variable;                                                                              \
         ++step;                                                                                              \
-        DECIDE(left, step->number, CONDITION, compare_member_that_is_nan);                                   \
+        DECIDE(left, step->number, CONDITION, read_nan);                                                     \
     }
 #define ORDER(NAME, CONDITION)                                                                               \
     COMPARISON(NAME, CONDITION, L_JUMP_COMPARED, L_JUMP_COMPARED)                                            \
@@ -386,14 +390,11 @@ L_JUMP_POSITIVE:
 #undef ORDER
 #undef COMPARISON
 #undef DECIDE
-compare_member_that_is_nan:
-    --step;
-    goto answer_cell;
 L_SELF_MEMBER_TRUTH:
-    FIND_CELL(RECORD->self, L_GET_SELF_MEMBER);
-    if (!VM_IsRealOrBool(*cell)) goto answer_cell;
+    FIND_VARIABLE(RECORD->self, read_inherited);
+    if (!VM_IsRealOrBool(*variable)) goto read_variable;
     ++step;
-    JUMP_IF((cell->real > 0.5) == HAS(WAITS_FOR_TRUE));
+    JUMP_IF((variable->real > 0.5) == HAS(WAITS_FOR_TRUE));
 L_JUMP_EQUAL_TEXT:
 L_JUMP_NOT_EQUAL_TEXT : {
     if (!VM_IsText(SLOT(b))) goto L_JUMP_COMPARED;
@@ -672,7 +673,7 @@ L_SET_OWNER:
             if (VM_ShareStored(*cell)) ANSWER(*cell);                                                        \
         } else if (VM_IsBuiltIn(object, step->extra)) {                                                      \
             owner = object;                                                                                  \
-            goto answer_builtin;                                                                             \
+            goto read_builtin;                                                                               \
         }                                                                                                    \
         HAND_TO(VM_QuickGetMemberStep);                                                                      \
     }
@@ -700,54 +701,61 @@ L_SET_OWNER:
 #undef GET_MEMBER
 #undef SET_MEMBER
 
-// Ways that do more than read a variable. Where it or anything else is no plain number, they only read it.
-#define CHANGE_CELL(NAME, OWNER, SIGN, OTHERWISE)                                                            \
-    L_##NAME : FIND_CELL(OWNER, OTHERWISE);                                                                  \
-    if (cell->kind != VALUE_REAL || VariableWriteGuard > 0) [[unlikely]]                                     \
-        goto answer_cell;                                                                                    \
-    cell->real = cell->real SIGN step[1].number;                                                             \
-    step += 3;                                                                                               \
-    goto * step->label;
-    CHANGE_CELL(ADD_TO_SELF_MEMBER, RECORD->self, +, L_GET_SELF_MEMBER)
-    CHANGE_CELL(SUB_FROM_SELF_MEMBER, RECORD->self, -, L_GET_SELF_MEMBER)
-    CHANGE_CELL(MUL_SELF_MEMBER, RECORD->self, *, L_GET_SELF_MEMBER)
-    CHANGE_CELL(ADD_TO_GLOBAL, GlobalObject, +, L_GET_GLOBAL)
-    CHANGE_CELL(SUB_FROM_GLOBAL, GlobalObject, -, L_GET_GLOBAL)
-#undef CHANGE_CELL
-#define CALCULATE(NAME, OWNER, OTHERWISE, LEFT, SIGN, RIGHT)                                                 \
+#define CHANGE_VARIABLE(NAME, OWNER, SIGN, OTHERWISE)                                                        \
     L_##NAME : {                                                                                             \
-        FIND_CELL(OWNER, OTHERWISE);                                                                         \
+        FIND_VARIABLE(OWNER, OTHERWISE);                                                                     \
+        if (variable->kind != VALUE_REAL || VariableWriteGuard > 0) [[unlikely]]                             \
+            goto read_variable;                                                                              \
+        variable->real = variable->real SIGN step[1].number;                                                 \
+        step += 3;                                                                                           \
+        goto * step->label;                                                                                  \
+    }
+    CHANGE_VARIABLE(ADD_TO_SELF_MEMBER, RECORD->self, +, read_inherited)
+    CHANGE_VARIABLE(SUB_FROM_SELF_MEMBER, RECORD->self, -, read_inherited)
+    CHANGE_VARIABLE(MUL_SELF_MEMBER, RECORD->self, *, read_inherited)
+    CHANGE_VARIABLE(ADD_TO_GLOBAL, GlobalObject, +, read_member)
+    CHANGE_VARIABLE(SUB_FROM_GLOBAL, GlobalObject, -, read_member)
+#undef CHANGE_VARIABLE
+#define CALCULATE(NAME, OWNER, LEFT, SIGN, RIGHT)                                                            \
+    L_##NAME : {                                                                                             \
+        FIND_VARIABLE(OWNER, read_inherited);                                                                \
         const RValue &left = LEFT, &right = RIGHT;                                                           \
         if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]                                             \
-            goto answer_cell;                                                                                \
+            goto read_variable;                                                                              \
         RValue& result = RECORD->Slot(step[1].a);                                                            \
         if (step[1].flags & VMSTEP_TO_LOCAL && VM_IsOneOf(result, VM_COUNTED)) [[unlikely]]                  \
-            goto answer_cell;                                                                                \
+            goto read_variable;                                                                              \
         VM_PutReal(result, left.real SIGN right.real);                                                       \
         step += 2;                                                                                           \
         goto * step->label;                                                                                  \
     }
-#define CALCULATIONS(NAME, OWNER, OTHERWISE)                                                                 \
-    CALCULATE(NAME##_PLUS, OWNER, OTHERWISE, *cell, +, RECORD->Slot(step[1].c))                              \
-    CALCULATE(NAME##_MINUS, OWNER, OTHERWISE, *cell, -, RECORD->Slot(step[1].c))                             \
-    CALCULATE(NAME##_TIMES, OWNER, OTHERWISE, *cell, *, RECORD->Slot(step[1].c))                             \
-    CALCULATE(PLUS_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), +, *cell)                              \
-    CALCULATE(MINUS_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), -, *cell)                             \
-    CALCULATE(TIMES_##NAME, OWNER, OTHERWISE, RECORD->Slot(step[1].b), *, *cell)
-    CALCULATIONS(MEMBER, OwnerIn(SLOT(b)), member_without_cell)
-    CALCULATIONS(SELF_MEMBER, RECORD->self, L_GET_SELF_MEMBER)
+#define CALCULATIONS(NAME, OWNER)                                                                            \
+    CALCULATE(NAME##_PLUS, OWNER, *variable, +, RECORD->Slot(step[1].c))                                     \
+    CALCULATE(NAME##_MINUS, OWNER, *variable, -, RECORD->Slot(step[1].c))                                    \
+    CALCULATE(NAME##_TIMES, OWNER, *variable, *, RECORD->Slot(step[1].c))                                    \
+    CALCULATE(PLUS_##NAME, OWNER, RECORD->Slot(step[1].b), +, *variable)                                     \
+    CALCULATE(MINUS_##NAME, OWNER, RECORD->Slot(step[1].b), -, *variable)                                    \
+    CALCULATE(TIMES_##NAME, OWNER, RECORD->Slot(step[1].b), *, *variable)
+    CALCULATIONS(MEMBER, OwnerIn(SLOT(b)))
+    CALCULATIONS(SELF_MEMBER, RECORD->self)
 #undef CALCULATIONS
 #undef CALCULATE
-#undef FIND_CELL
-member_without_cell:
-    if (!VM_IsBuiltIn(owner, step->extra)) goto L_GET_MEMBER;
-answer_builtin:
+read_inherited:
+    if (VM_IsBuiltIn(owner, step->extra)) goto read_builtin;
+    variable = VM_InheritedCell(owner, step->extra, step);
+    if (!variable) goto read_member;
+read_variable:
+    if (VM_ShareStored(*variable)) ANSWER(*variable);
+read_member:
+    HAND_TO(VM_QuickGetMemberStep);
+read_builtin:
     RECORD->step = step;
     if (RValue value; VM_GetBuiltin(owner, step->extra, value)) ANSWER(value);
     HAND_TO(VM_GetMemberStep);
-answer_cell:
-    if (VM_ShareStored(*cell)) ANSWER(*cell);
-    HAND_TO(VM_QuickGetMemberStep);
+read_nan: // which the comparison looks at by itself
+    --step;
+    goto read_variable;
+
 L_SET_SELF_MEMBER : { // which is how constructors and Create events make variables
     WZObjectBase* self = RECORD->self;
     if (!self || self->slots || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);
@@ -795,6 +803,7 @@ L_SET_VARIABLE:
 #undef JUMP_IF
 #undef HAS
 #undef ANSWER
+#undef FIND_VARIABLE
 }
 
 void VM_CountBranch() {
