@@ -23,7 +23,7 @@ struct Work {
 };
 
 std::vector<Work> Works() {
-    const Place state = Self("state");
+    const Place state = Self("state"), timer = Self("timer"), energy = Self("energy"), mood = Self("mood");
     return {
         {"a list, read and written",
          {Set(kept, Call("ds_list_create")), For(i, 0, 1000, {Do(Call("ds_list_add", {kept, i}))})},
@@ -182,6 +182,19 @@ std::vector<Work> Works() {
          "for turn = 1, 20 do for _, e in ipairs(kept) do if e.state == 'right' then e.x = e.x + 1 "
          "if e.x > 9 then e.state = 'left' end else e.x = e.x - 1 if e.x < 1 and e.y == 0 then "
          "e.state = 'right' end end total = total + clamp(e.x, 2, 8) end end"},
+        {"a thousand instances with timers",
+         {Set(kept, 0), With("obj_walker", {Set(timer, 0), Set(energy, 50), Set(mood, 0)})},
+         {For(turn, 0, 20,
+              {With("obj_walker",
+                    {Increase(timer, 1),
+                     If(Equal(mood, 0), {Set(energy, energy - 0.5), If(energy < 10, {Set(mood, 1)})},
+                        {Increase(energy, 2), If(energy > 50, {Set(mood, 0)})}),
+                     If(timer > 9, {Set(timer, 0), Set(total, total + energy)})})})},
+         "for i = 1, 1000 do kept[i] = {timer = 0, energy = 50, mood = 0} end",
+         "for turn = 1, 20 do for _, e in ipairs(kept) do e.timer = e.timer + 1 "
+         "if e.mood == 0 then e.energy = e.energy - 0.5 if e.energy < 10 then e.mood = 1 end "
+         "else e.energy = e.energy + 2 if e.energy > 50 then e.mood = 0 end end "
+         "if e.timer > 9 then e.timer = 0 total = total + e.energy end end end"},
         {"a text, cut into words",
          {Set(kept, Call("string_repeat", {"the quick brown fox ", 1000}))},
          {Set(item, ""),

@@ -65,6 +65,9 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     }
 
     RValue* slots = frame.record->Slots();
+    // What a step has found so far, for the label that it goes on to.
+    WZObjectBase* owner;
+    RValue* variable;
 
 #define RECORD (reinterpret_cast<VMCallRecord*>(slots))
 #define SLOT(which) RECORD->Slot(step->which)
@@ -105,6 +108,17 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
     do {                                                                                                     \
         VM_PutResult(*RECORD, step, value);                                                                  \
         NEXT;                                                                                                \
+    } while (0)
+// For ways that do more with a variable than read it. Whenever it is not what they are for, they go on at one
+// of the labels that only read it.
+#define FIND_VARIABLE(OWNER, OTHERWISE)                                                                      \
+    do {                                                                                                     \
+        owner = OWNER;                                                                                       \
+        if (!owner || owner->slots) [[unlikely]]                                                             \
+            goto read_member;                                                                                \
+        variable = owner->variables.FindAgain(step->extra, step->place);                                     \
+        if (!variable) [[unlikely]]                                                                          \
+            goto OTHERWISE;                                                                                  \
     } while (0)
 
     goto * step->label;
@@ -323,12 +337,12 @@ L_JUMP_POSITIVE:
 
 // The translator has turned jumps that wait for "false" round. A NaN has rules of its own, see
 // comparison.cpp.
-#define DECIDE(LEFT, RIGHT, CONDITION)                                                                       \
+#define DECIDE(LEFT, RIGHT, CONDITION, NAN)                                                                  \
     do {                                                                                                     \
         const double difference = (LEFT) - (RIGHT), tolerance = Math_Epsilon;                                \
         if (CONDITION) JUMP_AWAY;                                                                            \
         if (std::isnan(difference)) [[unlikely]]                                                             \
-            goto L_JUMP_COMPARED;                                                                            \
+            goto NAN;                                                                                        \
         NEXT;                                                                                                \
     } while (0)
 #define COMPARISON(NAME, CONDITION, TEXTS, OTHER_KINDS)                                                      \
@@ -338,12 +352,20 @@ L_JUMP_POSITIVE:
             if (SLOT(b).kind == VALUE_STRING) goto TEXTS;                                                    \
             if (!Quick_GetNumber(SLOT(b), left) || !Quick_GetNumber(SLOT(c), right)) goto OTHER_KINDS;       \
         }                                                                                                    \
-        DECIDE(left, right, CONDITION);                                                                      \
+        DECIDE(left, right, CONDITION, L_JUMP_COMPARED);                                                     \
     }                                                                                                        \
     L_JUMP_##NAME##_NUMBER : {                                                                               \
         double left;                                                                                         \
         if (!Quick_GetNumber(SLOT(b), left)) goto L_JUMP_COMPARED;                                           \
-        DECIDE(left, step->number, CONDITION);                                                               \
+        DECIDE(left, step->number, CONDITION, L_JUMP_COMPARED);                                              \
+    }                                                                                                        \
+    L_SELF_MEMBER_##NAME : {                                                                                 \
+        FIND_VARIABLE(RECORD->self, read_inherited);                                                         \
+        double left;                                                                                         \
+        if (!VM_GetNumber(*variable, left)) [[unlikely]]                                                     \
+            goto read_variable;                                                                              \
+        ++step;                                                                                              \
+        DECIDE(left, step->number, CONDITION, read_nan);                                                     \
     }
 #define ORDER(NAME, CONDITION)                                                                               \
     COMPARISON(NAME, CONDITION, L_JUMP_COMPARED, L_JUMP_COMPARED)                                            \
@@ -352,12 +374,12 @@ L_JUMP_POSITIVE:
         ++step;                                                                                              \
         if (SLOT(c).kind != VALUE_REAL) [[unlikely]]                                                         \
             goto L_JUMP_##NAME;                                                                              \
-        DECIDE(counter, SLOT(c).real, CONDITION);                                                            \
+        DECIDE(counter, SLOT(c).real, CONDITION, L_JUMP_COMPARED);                                           \
     }                                                                                                        \
     L_COUNT_THEN_##NAME##_NUMBER : {                                                                         \
         COUNT_INTO(counter);                                                                                 \
         ++step;                                                                                              \
-        DECIDE(counter, step->number, CONDITION);                                                            \
+        DECIDE(counter, step->number, CONDITION, L_JUMP_COMPARED);                                           \
     }
     ORDER(LESS, difference < -tolerance)
     ORDER(LESS_EQUAL, difference <= tolerance)
@@ -368,6 +390,11 @@ L_JUMP_POSITIVE:
 #undef ORDER
 #undef COMPARISON
 #undef DECIDE
+L_SELF_MEMBER_TRUTH:
+    FIND_VARIABLE(RECORD->self, read_inherited);
+    if (!VM_IsRealOrBool(*variable)) goto read_variable;
+    ++step;
+    JUMP_IF((variable->real > 0.5) == HAS(WAITS_FOR_TRUE));
 L_JUMP_EQUAL_TEXT:
 L_JUMP_NOT_EQUAL_TEXT : {
     if (!VM_IsText(SLOT(b))) goto L_JUMP_COMPARED;
@@ -645,9 +672,8 @@ L_SET_OWNER:
         if (const RValue* cell = FIND(object, step->extra, step)) [[likely]] {                               \
             if (VM_ShareStored(*cell)) ANSWER(*cell);                                                        \
         } else if (VM_IsBuiltIn(object, step->extra)) {                                                      \
-            RECORD->step = step;                                                                             \
-            if (RValue value; VM_GetBuiltin(object, step->extra, value)) ANSWER(value);                      \
-            HAND_TO(VM_GetMemberStep);                                                                       \
+            owner = object;                                                                                  \
+            goto read_builtin;                                                                               \
         }                                                                                                    \
         HAND_TO(VM_QuickGetMemberStep);                                                                      \
     }
@@ -674,6 +700,62 @@ L_SET_OWNER:
     SET_MEMBER(SET_STATIC, VM_StaticsOf(*RECORD))
 #undef GET_MEMBER
 #undef SET_MEMBER
+
+#define CHANGE_VARIABLE(NAME, OWNER, SIGN, OTHERWISE)                                                        \
+    L_##NAME : {                                                                                             \
+        FIND_VARIABLE(OWNER, OTHERWISE);                                                                     \
+        if (variable->kind != VALUE_REAL || VariableWriteGuard > 0) [[unlikely]]                             \
+            goto read_variable;                                                                              \
+        variable->real = variable->real SIGN step[1].number;                                                 \
+        step += 3;                                                                                           \
+        goto * step->label;                                                                                  \
+    }
+    CHANGE_VARIABLE(ADD_TO_SELF_MEMBER, RECORD->self, +, read_inherited)
+    CHANGE_VARIABLE(SUB_FROM_SELF_MEMBER, RECORD->self, -, read_inherited)
+    CHANGE_VARIABLE(MUL_SELF_MEMBER, RECORD->self, *, read_inherited)
+    CHANGE_VARIABLE(ADD_TO_GLOBAL, GlobalObject, +, read_member)
+    CHANGE_VARIABLE(SUB_FROM_GLOBAL, GlobalObject, -, read_member)
+#undef CHANGE_VARIABLE
+#define CALCULATE(NAME, OWNER, LEFT, SIGN, RIGHT)                                                            \
+    L_##NAME : {                                                                                             \
+        FIND_VARIABLE(OWNER, read_inherited);                                                                \
+        const RValue &left = LEFT, &right = RIGHT;                                                           \
+        if ((left.kind | right.kind) != VALUE_REAL) [[unlikely]]                                             \
+            goto read_variable;                                                                              \
+        RValue& result = RECORD->Slot(step[1].a);                                                            \
+        if (step[1].flags & VMSTEP_TO_LOCAL && VM_IsOneOf(result, VM_COUNTED)) [[unlikely]]                  \
+            goto read_variable;                                                                              \
+        VM_PutReal(result, left.real SIGN right.real);                                                       \
+        step += 2;                                                                                           \
+        goto * step->label;                                                                                  \
+    }
+#define CALCULATIONS(NAME, OWNER)                                                                            \
+    CALCULATE(NAME##_PLUS, OWNER, *variable, +, RECORD->Slot(step[1].c))                                     \
+    CALCULATE(NAME##_MINUS, OWNER, *variable, -, RECORD->Slot(step[1].c))                                    \
+    CALCULATE(NAME##_TIMES, OWNER, *variable, *, RECORD->Slot(step[1].c))                                    \
+    CALCULATE(PLUS_##NAME, OWNER, RECORD->Slot(step[1].b), +, *variable)                                     \
+    CALCULATE(MINUS_##NAME, OWNER, RECORD->Slot(step[1].b), -, *variable)                                    \
+    CALCULATE(TIMES_##NAME, OWNER, RECORD->Slot(step[1].b), *, *variable)
+    CALCULATIONS(MEMBER, OwnerIn(SLOT(b)))
+    CALCULATIONS(SELF_MEMBER, RECORD->self)
+#undef CALCULATIONS
+#undef CALCULATE
+read_inherited:
+    if (VM_IsBuiltIn(owner, step->extra)) goto read_builtin;
+    variable = VM_InheritedCell(owner, step->extra, step);
+    if (!variable) goto read_member;
+read_variable:
+    if (VM_ShareStored(*variable)) ANSWER(*variable);
+read_member:
+    HAND_TO(VM_QuickGetMemberStep);
+read_builtin:
+    RECORD->step = step;
+    if (RValue value; VM_GetBuiltin(owner, step->extra, value)) ANSWER(value);
+    HAND_TO(VM_GetMemberStep);
+read_nan: // which the comparison looks at by itself
+    --step;
+    goto read_variable;
+
 L_SET_SELF_MEMBER : { // which is how constructors and Create events make variables
     WZObjectBase* self = RECORD->self;
     if (!self || self->slots || VariableWriteGuard > 0) HAND_TO(VM_SetMemberStep);
@@ -721,6 +803,7 @@ L_SET_VARIABLE:
 #undef JUMP_IF
 #undef HAS
 #undef ANSWER
+#undef FIND_VARIABLE
 }
 
 void VM_CountBranch() {

@@ -11,6 +11,7 @@
 #include "room/live_room.h"
 #include "support/function_cases.h"
 #include "support/played_game.h"
+#include "support/script_pieces.h"
 
 using namespace skirmish;
 using testing::ElementsAre;
@@ -210,9 +211,10 @@ TEST(Rollback, DrawingChangesNeitherManagedInstancesNorTheGamesChances) {
                    Do("rollback_define_player", {0}) + Do("rollback_start_game", {1, 0})));
         return game.FrameNotes(5);
     };
-    EXPECT_EQ(
-        play(Do("random", {1}) + Tell("variable_instance_set", {Get("self.id"), Text("kept"), Number(2)})),
-        play("exit.i"));
+    EXPECT_EQ(play(Do("random", {1}) +
+                   Tell("variable_instance_set", {Get("self.id"), Text("kept"), Number(2)}) +
+                   pieces::Try({pieces::Increase(pieces::Self("kept"), 1)}, pieces::Local("refused"), {})),
+              play("exit.i"));
 }
 
 TEST(Rollback, DestroyingAManagedInstanceWhileDrawingIsAnError) {

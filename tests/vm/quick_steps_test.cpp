@@ -45,10 +45,10 @@ template<class Compute> std::string Outcome(Compute compute) {
 RValue Copy(const RValue& value) { return ScopedValue::CopyOf(value).Take(); }
 
 // A script that fails leaves its arguments to the caller.
-ScopedValue RunWith(const RValue& first, const RValue& second) {
+ScopedValue RunWith(const RValue& first, const RValue& second, const std::string& script = "run") {
     ScopedValue result, copies[] = {ScopedValue::CopyOf(first), ScopedValue::CopyOf(second)};
     ArgumentList list{2, copies};
-    Script_Perform(Script_FindByName("run"), GlobalObject, GlobalObject, list.count, result, list);
+    Script_Perform(Script_FindByName(script.c_str()), GlobalObject, GlobalObject, list.count, result, list);
     return result;
 }
 
@@ -160,14 +160,70 @@ TEST(QuickSteps, LoopsCountAlikeWithAnyCounterAndBound) {
     }
 }
 
+// Variables of objects are read along with what is done with them, and locals are not.
+TEST(QuickSteps, VariablesOfObjectsCalculateAndDecideAsLocalsDo) {
+    const Expression given = Argument(1), choice = {"push.l 1\n", 'l'};
+    const auto usesOf = [&](const Place& v) {
+        const Place neighbour = {v.operands, v.variable + "2"};
+        std::vector<Statements> uses = {
+            {Set(neighbour, v + 1), Return(Array({v, neighbour}))},
+            {Switch(v, {{1, Set(A, "one")}, {3, Set(A, "three")}}), Return(A)},
+        };
+        for (const Expression& next : {v + 1, v - 0.5, v * 3, v + choice, Expression(1) + v, given - 1})
+            uses.push_back({Set(v, next), Return(v)});
+        for (const Expression& result : {v + given, v - given, v * given, given + v, given - v, given * v,
+                                         v - v, v % given, Expression(v.code + "dup.v\nmul.v.v\n", 'v')}) {
+            uses.push_back({Return(result)});
+            uses.push_back({Set(A, result), Return(A)});
+        }
+        Expressions conditions = {v, !v};
+        for (const char* comparison : {"<", "<=", "==", "!=", ">=", ">"})
+            for (const Expression& number : Expressions{3, choice})
+                conditions.push_back(Binary("set", v, number, comparison));
+        for (const Expression& condition : conditions)
+            uses.push_back({If(condition, {Set(A, "yes")}), Return(A)});
+        return uses;
+    };
+    const auto outcomes = [&](const Place& v) {
+        // The last one leaves its value where the first intermediate value will be.
+        const Statement start =
+            Set(A, "no") + Set(B, Call("@@NewObject@@")) + Set(v, Argument(0)) + Set(Global("last"), 7);
+        std::vector<packer::Script> scripts;
+        for (const Statements& use : usesOf(v))
+            scripts.push_back({"use" + std::to_string(scripts.size()), Body(2, {start, Joined(use)})});
+        Program program(scripts);
+        std::vector<std::string> all;
+        const std::vector<ScopedValue> samples = Samples();
+        for (size_t number = 0; number < scripts.size(); ++number) {
+            const std::string use = "use" + std::to_string(number);
+            for (const RValue& first : samples)
+                for (const RValue& second : samples)
+                    all.push_back(use + "(" + Program::TextOf(first) + ", " + Program::TextOf(second) +
+                                  "): " + Outcome([&] { return RunWith(first, second, use); }));
+        }
+        return all;
+    };
+    const std::vector<std::string> expected = outcomes(I);
+    for (const Place& v : {Self("v"), Global("v"), B("v")}) {
+        const std::vector<std::string> found = outcomes(v);
+        for (size_t index = 0; index < expected.size(); ++index)
+            ASSERT_EQ(found[index], expected[index]) << v.variable;
+    }
+}
+
 TEST(QuickSteps, CountingWithinAnExpressionGivesTheOldOrTheNewValue) {
-    const Expression after = {I.code + "dup.v\npush.i 1\nadd.i.v\n" + I.store, 'v'};
-    const Expression before = {(I - 1).code + "dup.v\n" + I.store, 'v'};
-    Program program({{"run", Body(1, {Set(I, Argument(0)), Return(Array({I, before, I, after, after, I}))})},
-                     {"unset", Body(0, {If(Global("never"), {Set(I, 0)}), Return(after)})}});
-    // Arguments are computed from the last to the first.
-    EXPECT_EQ(program.Answer("run", {RValue::Real(5)}), "[ 6,6,7,6,5,5 ]");
-    EXPECT_EQ(program.Answer("run", {RValue::Int64(5)}), "[ 6,6,7,6,5,5 ]");
+    const auto after = [](const Place& i) {
+        return Expression(i.code + "dup.v\npush.i 1\nadd.i.v\n" + i.store, 'v');
+    };
+    for (const Place& i : {I, Self("i"), Global("i")}) {
+        const Expression before = {(i - 1).code + "dup.v\n" + i.store, 'v'};
+        Program program(
+            {{"run", Body(1, {Set(i, Argument(0)), Return(Array({i, before, i, after(i), after(i), i}))})}});
+        // Arguments are computed from the last to the first.
+        EXPECT_EQ(program.Answer("run", {RValue::Real(5)}), "[ 6,6,7,6,5,5 ]") << i.variable;
+        EXPECT_EQ(program.Answer("run", {RValue::Int64(5)}), "[ 6,6,7,6,5,5 ]") << i.variable;
+    }
+    Program program({{"unset", Body(0, {If(Global("never"), {Set(I, 0)}), Return(after(I))})}});
     GlobalObject->AddReal("never", 0, PROPERTY_NORMAL);
     EXPECT_THAT(program.Answer("unset"), HasSubstr("not set before reading it"));
 }
@@ -443,7 +499,9 @@ TEST(QuickSteps, TextsAreCountedOnEveryWayAndAfterAnError) {
              Do(Call("string_length", {A[0]}))}),
         Set(A[0], 0),
         Set(A[1][0], 0),
-        Set(thing("kept"), 0)};
+        Set(thing("kept"), 0),
+        Set(B, text),
+        Set(B, I - thing("kept"))};
     Program program({{"holder", Body(1, {StaticMethods({"same"}), Set(Self("kept"), text)}), true},
                      {"same", Body(1, {Return(text)})},
                      {"run", Body(1, uses)},

@@ -133,6 +133,15 @@ TEST(Translator, StepsTakeNoDetours) {
          {Set(Self("b"), list[i] * Global("c")), Set(a, Call("max", {i, 2.5})), Return(a)},
          {"GET_ELEMENT %0, argument0, local.i", "GET_GLOBAL %1, global.c", "MUL %0, %0, %1",
           "SET_SELF_MEMBER %0, self.b", "CALL_QUICK_2 local.a, max, local.i, 2.5", "RETURN local.a"}},
+        {"variables of objects are read by the step that uses them, unless another one needs them too",
+         {Increase(Self("b"), 1), Increase(Global("c"), 1), If(Self("b") < 3, {Set(a, i - list("b"))}),
+          Switch(Self("b"), {{1, Set(a, i)}}), Set(Self("d"), Self("b") + 1)},
+         {"GET_SELF_MEMBER %0, self.b as ADD_TO_SELF_MEMBER", "ADD_NUMBER %0, %0, 1",
+          "SET_SELF_MEMBER %0, self.b", "GET_GLOBAL %0, global.c as ADD_TO_GLOBAL", "ADD_NUMBER %0, %0, 1",
+          "SET_GLOBAL %0, global.c", "GET_SELF_MEMBER %0, self.b as SELF_MEMBER_GREATER_EQUAL",
+          "JUMP_GREATER_EQUAL_NUMBER %0, 3 -> 10", "GET_MEMBER %1, argument0, value.b as MINUS_MEMBER",
+          "SUB_LOCAL local.a, local.i, %1", "GET_SELF_MEMBER %0, self.b", "JUMP_EQUAL_NUMBER %0, 1 -> 18",
+          "DISCARD %0", "GET_SELF_MEMBER %0, self.b", "ADD_NUMBER %0, %0, 1", "SET_SELF_MEMBER %0, self.d"}},
     };
     for (const auto& [name, code, steps] : cases) {
         Program program({{"run", Body(1, code)}});

@@ -7,6 +7,7 @@
 #include "script/quick_forms.h"
 #include "value/conversions.h"
 #include "vm/operators/numbers.h"
+#include "vm/steps/quick_values.h"
 #include "vm/steps/steps.h"
 
 inline void VM_PutReal(RValue& place, double number) { place = RValue::Real(number); }
@@ -33,6 +34,13 @@ inline double VM_PlainRemainder(double left, double right) {
 
 inline bool VM_IsRealOrBool(const RValue& value) {
     return value.kind == VALUE_REAL || value.kind == VALUE_BOOL;
+}
+
+// As Quick_GetNumber, where texts and structs are as likely as integers: it takes time to turn them down.
+inline bool VM_GetNumber(const RValue& value, double& number) {
+    constexpr uint32_t OTHER_NUMBERS = 1u << VALUE_BOOL | 1u << VALUE_INT32 | 1u << VALUE_INT64;
+    number = value.real;
+    return value.kind == VALUE_REAL || (VM_IsOneOf(value, OTHER_NUMBERS) && Quick_GetNumber(value, number));
 }
 
 // Beside a real, most operators take an integer for one too.

@@ -14,12 +14,16 @@ inline RValue* VM_OwnCell(const WZObjectBase* object, int id, const VMStep* step
     return object->variables.FindAgain(id, step->place);
 }
 
-// Or one of the statics of a struct. What instances have built in would come before theirs.
+// One of the statics of a struct that lacks the variable. What instances have built in would come before
+// theirs.
+inline RValue* VM_InheritedCell(const WZObjectBase* object, int id, const VMStep* step) {
+    return object->objectKind == OBJECT_STRUCT ? VM_OwnCell(object->prototype, id, step) : nullptr;
+}
 inline RValue* VM_OwnOrInheritedCell(const WZObjectBase* object, int id, const VMStep* step) {
     if (!object || object->slots) [[unlikely]]
         return nullptr;
     if (RValue* cell = object->variables.FindAgain(id, step->place)) return cell;
-    return object->objectKind == OBJECT_STRUCT ? VM_OwnCell(object->prototype, id, step) : nullptr;
+    return VM_InheritedCell(object, id, step);
 }
 
 inline WZObjectBase* VM_StaticsOf(const VMCallRecord& record) {

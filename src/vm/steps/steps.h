@@ -27,6 +27,9 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
 // the step, "local" for an a that is a variable.
 // clang-format off
 #define VM_OPERATOR_KINDS(X, NAME) X(NAME) X(NAME##_LOCAL) X(NAME##_NUMBER) X(NAME##_NUMBER_LOCAL)
+#define VM_READING_KINDS(X, NAME)                  \
+    X(NAME##_PLUS) X(NAME##_MINUS) X(NAME##_TIMES) \
+    X(PLUS_##NAME) X(MINUS_##NAME) X(TIMES_##NAME)
 #define VM_STEP_KINDS(X)                                                                      \
     X(GENERAL)       /* whatever its handler does */                                          \
     X(STOP)          /* leaves the loop */                                                    \
@@ -95,7 +98,16 @@ using VMHandler = const VMStep* (*)(VMExecFrame& frame, const VMStep* step);
     X(REPEAT)        /* counting down, and the jump while something is left */                \
     X(MAP_GET_FIELD) /* with a text that stands in the code */                                \
     X(TAKE_PARAMETERS) /* the first `extra` steps of a function, which copy its arguments */  \
-    X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that reads it */
+    X(RETURN_CONSTANT) X(GET_FIXED_ELEMENT) /* a constant, and the step that reads it */      \
+    /* a variable += a number in the next step, and its kin */                                \
+    X(ADD_TO_SELF_MEMBER) X(SUB_FROM_SELF_MEMBER) X(MUL_SELF_MEMBER)                          \
+    X(ADD_TO_GLOBAL) X(SUB_FROM_GLOBAL)                                                       \
+    /* reading one, and the jump on it */                                                     \
+    X(SELF_MEMBER_LESS) X(SELF_MEMBER_LESS_EQUAL) X(SELF_MEMBER_EQUAL)                        \
+    X(SELF_MEMBER_NOT_EQUAL) X(SELF_MEMBER_GREATER_EQUAL) X(SELF_MEMBER_GREATER)              \
+    X(SELF_MEMBER_TRUTH)                                                                      \
+    /* or the operator that has it on its left, or on its right */                            \
+    VM_READING_KINDS(X, MEMBER) VM_READING_KINDS(X, SELF_MEMBER)
 // clang-format on
 
 enum class VMStepKind : uint8_t {

@@ -42,6 +42,53 @@ VMStepKind WayOfCount(const VMStep& count, const VMStep& next) {
     return COUNT;
 }
 
+// Variables that are read only for what the next step does with them.
+constexpr struct {
+    VMStepKind read, next, onLeft, onRight;
+} READINGS[] = {
+    {GET_SELF_MEMBER, JUMP_LESS_NUMBER, SELF_MEMBER_LESS},
+    {GET_SELF_MEMBER, JUMP_LESS_EQUAL_NUMBER, SELF_MEMBER_LESS_EQUAL},
+    {GET_SELF_MEMBER, JUMP_EQUAL_NUMBER, SELF_MEMBER_EQUAL},
+    {GET_SELF_MEMBER, JUMP_NOT_EQUAL_NUMBER, SELF_MEMBER_NOT_EQUAL},
+    {GET_SELF_MEMBER, JUMP_GREATER_EQUAL_NUMBER, SELF_MEMBER_GREATER_EQUAL},
+    {GET_SELF_MEMBER, JUMP_GREATER_NUMBER, SELF_MEMBER_GREATER},
+    {GET_SELF_MEMBER, JUMP_TRUTH, SELF_MEMBER_TRUTH},
+    {GET_SELF_MEMBER, ADD, SELF_MEMBER_PLUS, PLUS_SELF_MEMBER},
+    {GET_SELF_MEMBER, SUB, SELF_MEMBER_MINUS, MINUS_SELF_MEMBER},
+    {GET_SELF_MEMBER, MUL, SELF_MEMBER_TIMES, TIMES_SELF_MEMBER},
+    {GET_MEMBER, ADD, MEMBER_PLUS, PLUS_MEMBER},
+    {GET_MEMBER, SUB, MEMBER_MINUS, MINUS_MEMBER},
+    {GET_MEMBER, MUL, MEMBER_TIMES, TIMES_MEMBER},
+};
+// Those that get the result back.
+constexpr struct {
+    VMStepKind read, change, write, way;
+} CHANGES[] = {
+    {GET_SELF_MEMBER, ADD_NUMBER, SET_SELF_MEMBER, ADD_TO_SELF_MEMBER},
+    {GET_SELF_MEMBER, SUB_NUMBER, SET_SELF_MEMBER, SUB_FROM_SELF_MEMBER},
+    {GET_SELF_MEMBER, MUL_NUMBER, SET_SELF_MEMBER, MUL_SELF_MEMBER},
+    {GET_GLOBAL, ADD_NUMBER, SET_GLOBAL, ADD_TO_GLOBAL},
+    {GET_GLOBAL, SUB_NUMBER, SET_GLOBAL, SUB_FROM_GLOBAL},
+};
+
+VMStepKind WayOfReading(std::span<const VMStep> steps) {
+    const VMStep &read = steps[0], &next = steps[1];
+    const bool onLeft = next.b == read.a && next.flags & VMSTEP_FREES_B,
+               onRight = next.c == read.a && next.flags & VMSTEP_FREES_C;
+    if (onLeft == onRight || next.b == next.c) return read.kind; // it is needed again
+    // Behind each operator stands the one whose result goes into a variable.
+    const auto operation =
+        static_cast<VMStepKind>(static_cast<int>(next.kind) - ((next.flags & VMSTEP_TO_LOCAL) != 0));
+    for (const auto& [first, second, wayOnLeft, wayOnRight] : READINGS)
+        if (read.kind == first && operation == second) return onLeft ? wayOnLeft : wayOnRight;
+    if (steps.size() < 3) return read.kind;
+    const VMStep& write = steps[2];
+    if (write.a != next.a || !(write.flags & VMSTEP_FREES_A) || write.extra != read.extra) return read.kind;
+    for (const auto& [first, second, third, way] : CHANGES)
+        if (read.kind == first && next.kind == second && write.kind == third) return way;
+    return read.kind;
+}
+
 // For the first of these steps.
 VMStepKind ChooseWay(std::span<VMStep> steps) {
     VMStep& step = steps[0];
@@ -53,6 +100,7 @@ VMStepKind ChooseWay(std::span<VMStep> steps) {
             return next.kind == ARRAY_LENGTH ? COUNT_THEN_ARRAY_BOUND : COUNT_THEN_LIST_BOUND;
         return WayOfCount(step, next);
     }
+    if (step.kind >= GET_MEMBER && step.kind <= GET_GLOBAL) return WayOfReading(steps);
     if (step.kind == MAP_GET && VM_IsText(step.builtin->arguments[1].constant)) return MAP_GET_FIELD;
     if (step.kind == ADD_LOCAL && step.a == step.b) return ADD_IN_PLACE;
     if (step.kind == COUNT_DOWN && next.kind == JUMP_POSITIVE && step.a == step.b && next.b == step.a &&
