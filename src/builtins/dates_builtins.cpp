@@ -143,7 +143,9 @@ double TimeOf(double date) {
     return std::modf(date, &day);
 }
 int CompareTimes(double a, double b) { return Compare(TimeOf(a), TimeOf(b)); }
-int DayNumber(int date) { return date; } // reading it as a whole number is all there is to do
+// Reading the date as a whole number is all there is to do, here and in date_compare_date. Whatever the time
+// zone, the day therefore changes at midnight in UTC: games have such numbers in their saves.
+int DayNumber(int date) { return date; }
 
 // --- the time zone -----------------------------------------------------------------------------------------
 

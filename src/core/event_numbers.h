@@ -14,7 +14,7 @@ enum EventType {
     EVENT_KEY_PRESS = 9,
     EVENT_KEY_RELEASE = 10,
     EVENT_CLEAN_UP = 12,
-    EVENT_GESTURE = 13,
+    EVENT_GESTURE = 13, // a GestureEventType
     EVENT_PRE_CREATE = 14,
     EVENT_TIMELINE = 100000, // only while a moment of a timeline runs
 };
@@ -85,6 +85,24 @@ enum OtherEvent {
     OTHER_ROLLBACK_START = 77,
     OTHER_ROLLBACK_EVENT = 78,
 };
+
+// For the instances under the gesture. All others hear of it by 64 more.
+enum GestureEventType {
+    GESTURE_TAP = 0,
+    GESTURE_DOUBLE_TAP = 1,
+    GESTURE_DRAG_START = 2,
+    GESTURE_DRAGGING = 3,
+    GESTURE_DRAG_END = 4,
+    GESTURE_FLICK = 5,
+    GESTURE_PINCH_START = 6,
+    GESTURE_PINCH_IN = 7,
+    GESTURE_PINCH_OUT = 8,
+    GESTURE_PINCH_END = 9,
+    GESTURE_ROTATE_START = 10,
+    GESTURE_ROTATING = 11,
+    GESTURE_ROTATE_END = 12,
+};
+constexpr int GESTURE_TYPES = 13, GESTURE_GLOBAL = 64;
 
 enum DrawEvent {
     DRAW_NORMAL = 0,

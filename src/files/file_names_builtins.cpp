@@ -33,7 +33,6 @@ std::string FolderOf(Text path, bool withSeparator) {
 std::string FolderWithSeparator(const GivenPath& path) { return FolderOf(path, true); }
 std::string Folder(const GivenPath& path) { return FolderOf(path, false); }
 
-// The last dot counts, even that of a folder.
 std::string ChangeExtension(Text path, Text extension) {
     const size_t dot = Path_FindExtension(path);
     std::string name(path.substr(0, dot));

@@ -44,7 +44,7 @@ class CPath {
     bool GetClosed() const { return closed; }
     int32_t GetPrecision() const { return precision; }
 
-    // --- all points at once, the last five around the middle of the box that holds them ---
+    // --- all points at once, the last four around the middle of the box that holds them ---
     void Shift(float x, float y);
     void Reverse();
     void Flip();   // upside down

@@ -80,6 +80,8 @@ void ParticleSystem_LeaveLayers() {
     });
 }
 
+// A room that is kept loses its own systems, too: games make them anew whenever it is entered, and would have
+// them twice.
 void ParticleSystem_DetachFromRoom() {
     ParticleSystem_LeaveLayers();
     ParticleSystem_ForEach([](int32_t id, const CParticleSystem& system) {

@@ -73,6 +73,8 @@ void Room_DeleteLive(int32_t index) {
     CRoom* before = CurrentRoom;
     Room_SetCurrent(room); // for what the events do, which may save the game
     const int32_t indexBefore = std::exchange(CurrentRoomIndex, index);
+    // Sleepers end without the event. The code of existing games has never run for them, and may not stand
+    // it.
     constexpr uint32_t WITHOUT_EVENT = INSTANCE_DESTROYED | INSTANCE_DEACTIVATED | INSTANCE_PERSISTENT;
     if (LayersEnabled)
         for (CInstance* instance : room->active)

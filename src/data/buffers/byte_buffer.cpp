@@ -278,6 +278,8 @@ template<class Number> Number As(const uint8_t* bytes) {
     return number;
 }
 
+// Integers stay integers, and game code goes on calculating with them as such: 7 / 2 is 3. Existing games
+// read their files and packets that way.
 RValue Decode(int type, const uint8_t* bytes) {
     switch (type) {
     case buffer_u8:

@@ -40,6 +40,7 @@ void Stringify(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
 void Parse(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     if (RValue_GetKind(args[0]) != VALUE_STRING) return Error_Raise("json_parse : expects a string argument");
     const char* text = TextOf(args[0]);
+    // The text "null" is one, too: games catch it when a server has nothing to tell.
     if (text && !Json_TextToValue(text, result)) Error_Raise("JSON parse error");
 }
 

@@ -5,5 +5,6 @@
 #include <string>
 
 // Writes every entry that is not empty below the target, a folder that has passed the sandbox. Answers how
-// many entries there are, written or not; 0 when the archive cannot be opened.
+// many entries there are, those with names that lead elsewhere included; 0 when the archive cannot be opened,
+// or an entry cannot be read or written.
 int Unzip_Extract(const std::string& archivePath, const std::string& target);

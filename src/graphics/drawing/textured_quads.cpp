@@ -156,6 +156,8 @@ bool GR_TPE_DrawExt(const TPageEntry* entry, float originX, float originY, float
     return true;
 }
 
+// The corners are those of what the packer has left of the picture, not of the whole: existing games have
+// found theirs by eye.
 bool GR_TPE_DrawPos(const TPageEntry* entry, float x1, float y1, float x2, float y2, float x3, float y3,
                     float x4, float y4, uint32_t colour, float alpha) {
     const TextureEntry* page = PageOf(entry);

@@ -157,6 +157,8 @@ void Copy(int destination, int x, int y, int source, int left, int top, int widt
     TextureD3D* from = GR_Texture_GetTexture(GR_Surface_GetTexture(source));
     TargetScope scope;
     if (!to || !from || !GR_Surface_SetTarget(0, destination)) return;
+    // All other states are the game's: fog, culling and the colour mask apply to copies, and existing games
+    // use them for that.
     RenderStates.PushState();
     RenderStates.SetRenderState(RS_BLEND, 0);
     RenderStates.SetRenderState(RS_DEPTH_TEST, 0);

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "core/event_numbers.h"
 #include "host/desktop/window.h"
 
 class CGesture {
@@ -38,25 +39,6 @@ void Gesture_DetectPinch(int64_t now);
 void Gesture_DetectRotate(int64_t now);
 
 // --- events ---
-
-// The numbers of the events for the instances under the gesture. All others hear of it by 64 more.
-enum GestureEventType {
-    GESTURE_TAP,
-    GESTURE_DOUBLE_TAP,
-    GESTURE_DRAG_START,
-    GESTURE_DRAGGING,
-    GESTURE_DRAG_END,
-    GESTURE_FLICK,
-    GESTURE_PINCH_START,
-    GESTURE_PINCH_IN,
-    GESTURE_PINCH_OUT,
-    GESTURE_PINCH_END,
-    GESTURE_ROTATE_START,
-    GESTURE_ROTATING,
-    GESTURE_ROTATE_END,
-    GESTURE_TYPES,
-};
-constexpr int GESTURE_GLOBAL = 64;
 
 using InstanceIds = std::vector<int32_t>;
 

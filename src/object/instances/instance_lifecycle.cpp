@@ -54,6 +54,8 @@ void CInstance::ChangeObject(int32_t index, bool performEvents) {
         Instance_PerformEvent(this, this, EVENT_CLEAN_UP,
                               0); // of the old object: the new one has its own to come
     }
+    // Until the stage ends, its old object lists it as well, and collisions by point or circle find it under
+    // both: existing games still ask for what it was in the same event.
     ChangeObjectDeferred(index);
     if (performEvents) Instance_Begin(this);
 }

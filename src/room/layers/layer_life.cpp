@@ -268,6 +268,8 @@ void Layer_StartRoom(CRoom& room) {
         MoveDeactivatedToEnd(*layer);
 }
 
+// Also of a room that is kept: its sequences begin anew when it is entered again, with all their events. The
+// scenes of existing games are made for that.
 void Layer_EndRoom(CRoom& room) {
     for (LinkedRow<RoomLayer>::Walk layers(room.layers); RoomLayer* layer = layers.Next();)
         for (LinkedRow<LayerElement>::Walk elements(layer->elements);

@@ -192,7 +192,8 @@ RValue DivideWholes(int opcode, const VMOperand& left, const VMOperand& right) {
     return VM_WholeResult(left, right, VM_Quotient(left.whole, right.whole));
 }
 
-// "rem" answers the whole quotient, whatever its name says.
+// "rem" answers the whole quotient, whatever its name says. It is "div" in game code, which drops the
+// fractions before it divides: 10 div 2.5 is 5, and existing games calculate with it.
 RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
     if (left.IsWhole() && right.IsWhole()) return DivideWholes(VMOP_REM, left, right);
     if (right.AsInt64() == 0) ReportZero(VMOP_REM);
