@@ -202,8 +202,7 @@ int BufferAsync_Save(int index, const std::string& name, int offset, int count) 
     const IBuffer* buffer = BufferToQueue(index, true);
     if (!buffer) return -1;
     const int64_t begin = std::clamp(offset, 0, buffer->size);
-    const int64_t wanted =
-        count < 0 ? buffer->usedSize : int64_t(offset) + count; // -1 means all, as elsewhere
+    const int64_t wanted = count < 0 ? buffer->usedSize : int64_t(offset) + count; // -1: all, as elsewhere
     const int64_t end = std::clamp<int64_t>(wanted, begin, buffer->size);
     return Queue({index, name, {buffer->data + begin, buffer->data + end}}, true);
 }

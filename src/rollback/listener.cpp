@@ -241,13 +241,13 @@ bool ZVSessionListener::HandleEvent(const SessionEvent& event) {
     return true;
 }
 
-} // namespace
-
-static ZVSessionListener& Listener() {
-    static auto* listener =
-        new ZVSessionListener; // a session that is open when the process ends still calls it
-    return *listener;
+// Never destroyed: a session that is open when the process ends still calls it.
+ZVSessionListener& Listener() {
+    static auto& listener = *new ZVSessionListener;
+    return listener;
 }
+
+} // namespace
 
 SessionListener& Rollback_GetListener() { return Listener(); }
 

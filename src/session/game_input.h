@@ -30,7 +30,7 @@ struct GameInput {
 
 struct ConnectStatus {
     bool disconnected = false;
-    int last_frame =
-        GameInput::NullFrame; // whose input is there; after it a disconnected player does nothing
+    // Whose input is there. After it a disconnected player does nothing.
+    int last_frame = GameInput::NullFrame;
 };
 using ConnectStatuses = std::array<ConnectStatus, MAX_PLAYERS>;

@@ -267,8 +267,8 @@ void Array_SetElement(RValue& value, const RValue& source, WZObjectBase* self, i
         return;
     }
     RValue& element = array->items[index];
-    if (!RValue_HoldsReference(item) &&
-        element.kind != VALUE_OBJECT) { // nothing for the collector or an accessor
+    // Nothing for the collector or an accessor.
+    if (!RValue_HoldsReference(item) && element.kind != VALUE_OBJECT) {
         RValue_Assign(element, item);
         return;
     }

@@ -143,8 +143,8 @@ bool DecodedCode::OpensTry(int position) const {
 // enters. Counting calls as they run would not do: such a copy need not have one.
 void DecodedCode::FindFinallyEnds() {
     std::vector<int> open;
-    std::array<int, 2> numbers = {-1,
-                                  -1}; // the last two that were pushed: the positions of finally and catch
+    // The last two that were pushed: the positions of finally and catch.
+    std::array<int, 2> numbers = {-1, -1};
     for (int position = 0; position < Size(); position = Next(position)) {
         if (const std::optional<int> number = PushedNumber(position)) {
             numbers = {numbers[1], *number};

@@ -55,9 +55,9 @@ struct VMCallExtras : VMRecycled<VMCallExtras> {
     std::vector<VMWaitingException> waiting;
     WZObjectBase* locals = nullptr; // the struct that holds them, for functions that need one
     bool ownsLocals = false;
-    WZObjectBase* heir =
-        nullptr; // the self of the call, if it inherits from the function's statics meanwhile
-    WZObjectBase* prototype = nullptr; // what it inherited from before
+    // The self of the call, if it inherits from the function's statics meanwhile, and what it inherited from.
+    WZObjectBase* heir = nullptr;
+    WZObjectBase* prototype = nullptr;
 };
 
 constexpr uint32_t VM_CALL_MARKER = 0xAABBCCDD;

@@ -11,12 +11,12 @@
 
 extern char** environ;
 
-TestDisplay::TestDisplay() {
+TestDisplay::TestDisplay(const char* option) {
     int ends[2];
     if (pipe(ends) != 0) throw std::runtime_error("no pipe");
     std::string number = std::to_string(ends[1]);
     const char* words[] = {"Xvfb",        "-displayfd", number.c_str(), "-screen", "0",
-                           "1024x768x24", "-nolisten",  "tcp",          nullptr};
+                           "1024x768x24", "-nolisten",  "tcp",          option,    nullptr};
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addclose(&actions, ends[0]);

@@ -7,7 +7,7 @@
 
 class TestDisplay {
   public:
-    TestDisplay();
+    explicit TestDisplay(const char* option = nullptr); // one more for the server
     ~TestDisplay();
     TestDisplay(const TestDisplay&) = delete;
     TestDisplay& operator=(const TestDisplay&) = delete;

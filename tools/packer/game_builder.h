@@ -488,8 +488,8 @@ struct GameBuilder {
     int gameId = 0;
     int windowWidth = 0, windowHeight = 0; // the first room's view, or its size, when 0
     float speed = 60;
-    bool layers =
-        true; // false: a game of the older kind, whose rooms have backgrounds and tiles of their own
+    // False: a game of the older kind, whose rooms have backgrounds and tiles of their own.
+    bool layers = true;
     bool debuggerOff = false;
     bool debugInformation = false; // whoever writes the data file is to put that beside it
     bool builtInSplash = false;

@@ -417,8 +417,8 @@ RValue Buffer_Standard::TextAt(int64_t offset) const {
     }
     if (IsText(type)) {
         result = TextAt(position);
-        position +=
-            result.string->Length() + 1; // past the zero byte, or one beyond the end when there is none
+        // Past the zero byte, or one beyond the end when there is none.
+        position += result.string->Length() + 1;
         return BUFFER_OK;
     }
     if (width == 0) return BUFFER_ERROR;

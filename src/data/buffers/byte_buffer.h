@@ -114,8 +114,8 @@ class IBuffer : public EngineObject {
     int32_t kind = buffer_grow;
     int32_t position = 0;
     int32_t usedSize = 0; // the end of the furthest byte written so far
-    int32_t wrapOffset =
-        0; // the wrapped bytes, modulo the alignment: values stay aligned to what was written
+    // The wrapped bytes, modulo the alignment: values stay aligned to what was written.
+    int32_t wrapOffset = 0;
     int32_t inUseCount = 0; // loads still to be written into the buffer, which must not be deleted before
     // An event brings the buffer and frees it afterwards. Game code may have deleted it by then, and have
     // another buffer of the same number.

@@ -151,8 +151,8 @@ void CDS_Map::Append(uint32_t hash, const RValue& key, const RValue& value) {
 
 void CDS_Map::DeleteAll(Owned* owned) {
     for (Node* node = size ? FirstNode() : nullptr; node;) {
-        Node* next =
-            --size ? NodeAfter(node) : nullptr; // spares the walk over the empty buckets behind the last
+        // Spares the walk over the empty buckets behind the last.
+        Node* next = --size ? NodeAfter(node) : nullptr;
         if (owned && node->entry.value.kind > VALUE_KIND_MASK) TakeOwned(node->entry.value, *owned);
         (buckets ? buckets[node->bucket] : few) = {};
         RValue_Free(node->entry.key);

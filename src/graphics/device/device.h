@@ -33,8 +33,8 @@ struct DisplayState {
     uint32_t antialiasLevels = 0; // the counts that the device supports, as bits 2, 4, 8 and 16
     bool interpolate = false;     // textures are filtered unless game code says otherwise
     bool keepAspect = false;
-    int resetCountdown =
-        0; // 0 none, 1 a display reset is due, above 1 frames in which the window resizes first
+    // 0 none, 1 a display reset is due, above 1 frames in which the window resizes first.
+    int resetCountdown = 0;
     bool resizing = false; // size events come from us
     bool skipReposition = false;
     bool firstPresent = true;

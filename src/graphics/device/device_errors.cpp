@@ -35,5 +35,8 @@ void GR_CheckHResult(GpuResult result, const char* call, const char* file, int l
         OutputConsole.Output("%s", text.c_str());
         return;
     }
+    if (result == GpuResult::failed) // there is no device at all
+        text += "\n\nThe game needs OpenGL 4.5, from the graphics driver or from Mesa's software renderer. "
+                "This machine has neither.";
     Runner_ShowMessage(text.c_str());
 }

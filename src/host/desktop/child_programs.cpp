@@ -1,6 +1,7 @@
 #include "host/desktop/child_programs.h"
 
 #include <csignal>
+#include <sys/mman.h>
 #include <sys/wait.h>
 #include <thread>
 
@@ -24,6 +25,15 @@ pid_t Child_Start(std::vector<std::string> words, const posix_spawn_file_actions
         process = -1;
     posix_spawnattr_destroy(&attributes);
     return process;
+}
+
+int Child_MakeInput(const std::string& text) {
+    const int file = memfd_create("input", MFD_CLOEXEC);
+    if (file < 0 ||
+        (write(file, text.data(), text.size()) == ssize_t(text.size()) && lseek(file, 0, SEEK_SET) == 0))
+        return file;
+    close(file);
+    return -1;
 }
 
 // Somebody has to ask how it ended, or its entry stays in the system's list.

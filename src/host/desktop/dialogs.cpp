@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <fcntl.h>
+#include <set>
 #include <sstream>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -102,8 +104,12 @@ std::vector<std::string> Arguments(const HostQuestion& question) {
     return arguments;
 }
 
-// Starts the program with a pipe at its standard output. Answers its process id, or -1.
-pid_t Start(std::vector<std::string> arguments, int& output) {
+// How the program ends for the Escape key and for further buttons. By itself it would as after a failure.
+constexpr int LEFT = 3;
+
+// Starts the program with a pipe at its standard output, and the text at its input. Answers its process id,
+// or -1.
+pid_t Start(std::vector<std::string> arguments, int& output, const std::string& input = "") {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return -1;
 
@@ -115,6 +121,9 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     const unsigned long game = X11_GetGameWindow();
     std::string owner = "WINDOWID=" + std::to_string(game);
     if (game) environment.push_back(owner.data());
+    std::string escape = "ZENITY_ESC=" + std::to_string(LEFT);
+    std::string button = "ZENITY_EXTRA=" + std::to_string(LEFT);
+    environment.insert(environment.end(), {escape.data(), button.data()});
     for (char** variable = environ; *variable; ++variable)
         environment.push_back(*variable);
     environment.push_back(nullptr);
@@ -123,8 +132,11 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+    const int file = input.empty() ? -1 : Child_MakeInput(input);
+    if (file >= 0) posix_spawn_file_actions_adddup2(&actions, file, STDIN_FILENO);
     const pid_t process = Child_Start(std::move(arguments), actions, environment.data());
     posix_spawn_file_actions_destroy(&actions);
+    if (file >= 0) close(file);
     close(ends[1]);
     if (process < 0) {
         close(ends[0]);
@@ -135,11 +147,9 @@ pid_t Start(std::vector<std::string> arguments, int& output) {
     return process;
 }
 
-void LogMissingProgram() {
-    static bool told = false; // games ask again and again
-    if (!std::exchange(told, true))
-        Host_Log(
-            "Prompts, file dialogs and asynchronous dialogs need the program zenity, which does not start\n");
+void LogOnce(const char* text) { // games ask again and again
+    static std::set<std::string> told;
+    if (told.insert(text).second) Host_Log(text);
 }
 
 class ProgramDialog : public HostDialog {
@@ -154,7 +164,7 @@ class ProgramDialog : public HostDialog {
         close(output);
     }
 
-    bool Finished(HostAnswer& answer) override {
+    bool HasEnded() {
         char block[1024];
         ssize_t length;
         while ((length = read(output, block, sizeof block)) > 0)
@@ -162,11 +172,18 @@ class ProgramDialog : public HostDialog {
         if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
         if (process > 0) {
             int status = 0;
-            accepted =
-                waitpid(process, &status, 0) == process && WIFEXITED(status) && WEXITSTATUS(status) == 0;
+            if (waitpid(process, &status, 0) == process && WIFEXITED(status)) exitCode = WEXITSTATUS(status);
             process = -1;
             if (!text.empty() && text.back() == '\n') text.pop_back();
         }
+        return true;
+    }
+    int ExitCode() const { return exitCode; } // once it has ended; -1: not by itself
+    const std::string& Text() const { return text; }
+
+    bool Finished(HostAnswer& answer) override {
+        if (!HasEnded()) return false;
+        const bool accepted = exitCode == 0;
         answer = {accepted, accepted ? text : ""};
         return true;
     }
@@ -176,7 +193,7 @@ class ProgramDialog : public HostDialog {
     pid_t process;
     int output;
     std::string text;
-    bool accepted = false;
+    int exitCode = -1;
 };
 
 // One that was answered before anybody could see it.
@@ -192,6 +209,78 @@ class AnsweredDialog : public HostDialog {
     HostAnswer answer;
 };
 
+// --- a message box of that program -------------------------------------------------------------------------
+
+// What the program has left behind. The engine waits, but its window stays alive.
+struct Ended {
+    int exitCode;
+    std::string output;
+};
+std::optional<Ended> Run(std::vector<std::string> arguments, const std::string& input = "") {
+    int output = -1;
+    const pid_t process = Start(std::move(arguments), output, input);
+    if (process < 0) return {};
+    ProgramDialog dialog(process, output);
+    while (!dialog.HasEnded() && !Events_QuitIsUnderWay())
+        Events_Idle();
+    return Ended{dialog.ExitCode(), dialog.Text()};
+}
+
+bool ReadsMarkup() {
+    int major = 0, minor = 0;
+    const auto version = Run({"zenity", "--version"});
+    return version && std::sscanf(version->output.c_str(), "%d.%d", &major, &minor) == 2 &&
+           (major > 3 || minor >= 90);
+}
+
+// As the news of a progress, with every byte that could mean something to the program written as a number.
+std::string ProgressNews(const std::string& text) {
+    const bool isMarkup = text.find_first_of("<&") != text.npos && ReadsMarkup();
+    std::string news = "#";
+    for (unsigned char byte : text) {
+        char piece[8];
+        const bool isPlain = byte >= ' ' && byte <= '~' && byte != '\\';
+        const bool isMark = isMarkup && (byte == '<' || byte == '&');
+        std::snprintf(piece, sizeof piece, isMark ? "&#%d;" : isPlain ? "%c" : "\\%03o", byte);
+        news += piece;
+    }
+    return news + "\n";
+}
+
+int WidthOf(const std::string& text) {
+    constexpr size_t NARROWEST = 300, LETTER = 8, MARGINS = 40; // pixels
+    std::istringstream lines(text);
+    size_t widest = 0;
+    for (std::string line; std::getline(lines, line);)
+        widest = std::max(widest, line.size());
+    return int(std::max(widest * LETTER + MARGINS, NARROWEST));
+}
+
+// Answers as Helper_ShowMessage does. The program takes the text of a message from nowhere but its arguments,
+// which every user of the machine can read. It does read how a progress is going: this one is complete.
+std::optional<int> ShowWithProgram(const HostMessage& message) {
+    std::vector<std::string> arguments = {"zenity",
+                                          "--progress",
+                                          "--percentage=100",
+                                          "--no-cancel",
+                                          "--modal",
+                                          "--title=" + message.caption,
+                                          "--text=",
+                                          "--width=" + std::to_string(WidthOf(message.text)),
+                                          "--ok-label=" + message.buttons[0]};
+    for (size_t i = 1; i < message.buttons.size(); ++i)
+        arguments.push_back("--extra-button=" + message.buttons[i]);
+    const auto ended = Run(std::move(arguments), ProgressNews(message.text));
+    if (!ended) return {};
+    const auto pressed = std::ranges::find(message.buttons, ended->output);
+    if (pressed != message.buttons.end()) return int(pressed - message.buttons.begin());
+    if (ended->exitCode == 0) return 0;
+    if (ended->exitCode == LEFT) return message.escape;
+    return Events_QuitIsUnderWay() ? std::optional(-1) : std::nullopt;
+}
+
+// --- either -----------------------------------------------------------------------------------------------
+
 // A modal one has the keys even after a click on the game, which stands still.
 std::unique_ptr<HostDialog> Open(const HostQuestion& question, bool modal) {
     if (replacement) return std::make_unique<AnsweredDialog>(replacement->Ask(question));
@@ -201,7 +290,8 @@ std::unique_ptr<HostDialog> Open(const HostQuestion& question, bool modal) {
         if (modal) arguments.push_back("--modal");
         const pid_t process = Start(std::move(arguments), output);
         if (process > 0) return std::make_unique<ProgramDialog>(process, output);
-        LogMissingProgram();
+        LogOnce(
+            "Prompts, file dialogs and asynchronous dialogs need the program zenity, which does not start\n");
     }
     LogUnseen(question.caption, question.text);
     return std::make_unique<AnsweredDialog>(HostAnswer());
@@ -218,7 +308,10 @@ int Host_ShowMessage(const HostMessage& message) {
     if (PlayerAnswers()) {
         HostMessage fitting = message;
         fitting.text = FitToBox(message.text);
+        if (message.escape < 0) fitting.escape = int(message.buttons.size()) - 1;
         if (const auto pressed = Helper_ShowMessage(fitting)) return *pressed;
+        if (const auto pressed = ShowWithProgram(fitting)) return *pressed;
+        LogOnce("Message boxes need fonts on the X server, or the program zenity; there is neither\n");
     }
     LogUnseen(message.caption, message.text);
     return -1;

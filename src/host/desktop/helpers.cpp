@@ -7,7 +7,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <pthread.h>
-#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
@@ -68,6 +67,8 @@ void ShowMessage(char** words) {
     buttons[escape].flags |= SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT;
     const SDL_MessageBoxData box = {
         SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, owner, texts[0], texts[1], int(count), buttons, nullptr};
+    // Where it cannot draw one, the library would ask zenity, with the text in the list of processes.
+    setenv("PATH", "/dev/null", 1);
     int pressed = -1;
     if (SDL_ShowMessageBox(&box, &pressed) != 0) _exit(FAILED);
     _exit(pressed >= 0 ? pressed : CLOSED);
@@ -98,20 +99,17 @@ void KeepClipboard() {
 
 // Answers its process id, or -1.
 pid_t StartHelper(std::vector<std::string> words, const std::string& input) {
-    const int file = memfd_create("input", MFD_CLOEXEC);
+    const int file = Child_MakeInput(input);
     if (file < 0) return -1;
-    pid_t process = -1;
-    if (write(file, input.data(), input.size()) == ssize_t(input.size()) && lseek(file, 0, SEEK_SET) == 0) {
-        words.insert(words.begin(), "/proc/self/exe");
-        posix_spawn_file_actions_t files;
-        posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_adddup2(&files, file, STDIN_FILENO);
-        for (int stream : {STDOUT_FILENO, STDERR_FILENO})
-            posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
-        posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
-        process = Child_Start(std::move(words), files);
-        posix_spawn_file_actions_destroy(&files);
-    }
+    words.insert(words.begin(), "/proc/self/exe");
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, file, STDIN_FILENO);
+    for (int stream : {STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
+    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    const pid_t process = Child_Start(std::move(words), files);
+    posix_spawn_file_actions_destroy(&files);
     close(file);
     return process;
 }
@@ -119,7 +117,6 @@ pid_t StartHelper(std::vector<std::string> words, const std::string& input) {
 } // namespace
 
 std::optional<int> Helper_ShowMessage(const HostMessage& message) {
-    const size_t escape = message.escape < 0 ? message.buttons.size() - 1 : size_t(message.escape);
     std::string texts;
     const auto add = [&texts](const std::string& text) { texts.append(text.c_str()) += '\0'; };
     add(message.caption);
@@ -127,7 +124,7 @@ std::optional<int> Helper_ShowMessage(const HostMessage& message) {
     for (const std::string& button : message.buttons)
         add(button);
     const OpenDialogMark mark;
-    const pid_t process = StartHelper({SHOW_MESSAGE, std::to_string(getpid()), std::to_string(escape),
+    const pid_t process = StartHelper({SHOW_MESSAGE, std::to_string(getpid()), std::to_string(message.escape),
                                        std::to_string(X11_GetMessageBoxOwner())},
                                       texts);
     if (process < 0) return {};

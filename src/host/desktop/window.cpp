@@ -1,11 +1,14 @@
 #include "host/desktop/window.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <string_view>
 
 #include "host/desktop/event_intake.h"
 #include "host/desktop/window_native.h"
 #include "host/desktop/x11_display.h"
+#include "host/gpu/gpu_context.h"
+#include "host/os/process.h"
 #include "host/upcalls.h"
 
 namespace {
@@ -58,7 +61,9 @@ float Host_GetDpiY() { return ScreenDpi(false); }
 
 // --- windows ----------------------------------------------------------------------------------------------
 
-HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
+namespace {
+
+HostWindow* MakeWindow(const HostWindowDescription& description) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
@@ -78,9 +83,48 @@ HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
     return window;
 }
 
+// Mesa looks for its driver when a display is opened, and takes the one in software while this lives.
+// Programs that the game starts are not to know of it.
+class SoftwareDriver {
+  public:
+    SoftwareDriver() { setenv(VARIABLE, "1", 1); }
+    ~SoftwareDriver() { before ? setenv(VARIABLE, before->c_str(), 1) : unsetenv(VARIABLE); }
+    SoftwareDriver(const SoftwareDriver&) = delete;
+    SoftwareDriver& operator=(const SoftwareDriver&) = delete;
+
+  private:
+    static constexpr char VARIABLE[] = "LIBGL_ALWAYS_SOFTWARE";
+    std::optional<std::string> before = Host_GetEnvironment(VARIABLE);
+};
+
+void ReopenDisplay() {
+    const X11_Visit visit;
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    Events_Take(); // what it has left is not for the next one
+    SDL_InitSubSystem(SDL_INIT_VIDEO);
+}
+
+} // namespace
+
+HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
+    static bool driverSuffices = false; // one window has shown it for all that follow
+    HostWindow* window = MakeWindow(description);
+    if (window && !driverSuffices) driverSuffices = GpuContext_Prepare(window);
+    if (driverSuffices || (!window && !Host_HasDisplay())) return window;
+
+    const SoftwareDriver driver;
+    Host_DestroyWindow(window);
+    ReopenDisplay();
+    window = MakeWindow(description);
+    if (window && GpuContext_Prepare(window))
+        Host_Log("The graphics driver has no OpenGL 4.5: software draws in its place, which is slow\n");
+    return window;
+}
+
 void Host_DestroyWindow(HostWindow* window) {
     if (!window) return;
     Events_ForgetWindow(window);
+    GpuContext_Drop(window);
     SDL_DestroyWindow(window);
 }
 

@@ -1,6 +1,7 @@
 #include "host/desktop/x11_display.h"
 
 #include <cstring>
+#include <utility>
 
 #include "host/os/libraries.h"
 
@@ -17,6 +18,14 @@ template<class Function> Function* X11(const char* name) {
     static const bool isOpen = library.Open("libX11.so.6", problem);
     return isOpen ? reinterpret_cast<Function*>(library.Find(name)) : nullptr;
 }
+
+// Null when the windows are on another kind of display.
+Display* Connect() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    const auto open = X11<decltype(XOpenDisplay)>("XOpenDisplay");
+    return driver && std::strcmp(driver, "x11") == 0 && open ? open(nullptr) : nullptr;
+}
+void Disconnect(Display* display) { X11<decltype(XCloseDisplay)>("XCloseDisplay")(display); }
 
 // Windows of other programs vanish at any moment. Whoever asks for one that is gone would be ended for it.
 class ErrorsIgnored {
@@ -64,6 +73,7 @@ bool HasManager(Display* display) {
 
 // Whether the window on top of all is a dialog, and which.
 Window FindDialog(Display* display) {
+    const ErrorsIgnored errors(display);
     const auto look = X11<decltype(XGetWindowAttributes)>("XGetWindowAttributes");
     Window root, parent, *windows = nullptr, top = None;
     unsigned count = 0;
@@ -132,15 +142,23 @@ unsigned long X11_GetMessageBoxOwner() {
 }
 
 void X11_LetDialogHaveKeys(bool isOpen) {
+    static Display* display = nullptr; // of its own: an error at the start is told before there is a window
     static Window holder = None;
-    const auto [display, game] = Native(SDL_GL_GetCurrentWindow());
-    if (!display || HasManager(display)) return;
-    const ErrorsIgnored errors(display);
-    const Window dialog = isOpen ? FindDialog(display) : None;
-    if (dialog == holder) return;
-    holder = dialog;
-    X11<decltype(XSetInputFocus)>("XSetInputFocus")(display, dialog ? dialog : game, RevertToPointerRoot,
-                                                    CurrentTime);
+    if (isOpen && !display) display = Connect();
+    if (!display) return;
+    const Window dialog = isOpen && !HasManager(display) ? FindDialog(display) : None;
+    if (dialog != std::exchange(holder, dialog)) {
+        const Window game = X11_GetGameWindow(), other = game ? game : Window(PointerRoot);
+        const ErrorsIgnored errors(display);
+        X11<decltype(XSetInputFocus)>("XSetInputFocus")(display, dialog ? dialog : other, RevertToPointerRoot,
+                                                        CurrentTime);
+    }
+    if (!isOpen) Disconnect(std::exchange(display, nullptr));
+}
+
+X11_Visit::X11_Visit() : display(Connect()) {}
+X11_Visit::~X11_Visit() {
+    if (display) Disconnect(static_cast<Display*>(display));
 }
 
 #else
@@ -150,4 +168,6 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
 unsigned long X11_GetGameWindow() { return 0; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}
+X11_Visit::X11_Visit() : display(nullptr) {}
+X11_Visit::~X11_Visit() = default;
 #endif

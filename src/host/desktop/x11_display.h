@@ -23,3 +23,16 @@ unsigned long X11_GetMessageBoxOwner();
 // prompt could not be answered. To be told while dialogs are open, again and again, and once when they are
 // closed.
 void X11_LetDialogHaveKeys(bool isOpen);
+
+// A visit to the display, if it is one of these. It has to outlast the time in which the window library
+// closes and opens it: a server without visitors starts anew, or ends.
+class X11_Visit {
+  public:
+    X11_Visit();
+    ~X11_Visit();
+    X11_Visit(const X11_Visit&) = delete;
+    X11_Visit& operator=(const X11_Visit&) = delete;
+
+  private:
+    void* display;
+};

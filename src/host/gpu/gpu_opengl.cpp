@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/gpu/gpu_context.h"
 #include "host/upcalls.h"
 
 namespace {
@@ -104,24 +105,11 @@ const char* OpenGLFunctions::Load() {
 
 // --- open and close ---------------------------------------------------------------------------------------
 
-bool GpuOpenGL::CreateContext(SDL_Window* forWindow) {
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
-    // A driver that can tell of a lost device is asked to; the others still draw.
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, SDL_GL_CONTEXT_ROBUST_ACCESS_FLAG);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION, SDL_GL_CONTEXT_RESET_LOSE_CONTEXT);
-    context = SDL_GL_CreateContext(forWindow);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, 0);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION, SDL_GL_CONTEXT_RESET_NO_NOTIFICATION);
-    if (!context) context = SDL_GL_CreateContext(forWindow);
-    return context != nullptr;
-}
-
 bool GpuOpenGL::Open(SDL_Window* forWindow, int width, int height) {
     Close();
     lastResult = GpuResult::failed;
-    if (!CreateContext(forWindow)) {
+    context = GpuContext_Take(forWindow);
+    if (!context) {
         Log(std::string("The graphics driver has no OpenGL 4.5: ") + SDL_GetError());
         return false;
     }

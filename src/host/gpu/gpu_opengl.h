@@ -96,7 +96,6 @@ class GpuOpenGL final : public GpuDevice {
         GLuint name = 0;
     };
 
-    bool CreateContext(SDL_Window* window);
     void ReadCapabilities();
     void SetFixedState();
     GpuResult TakeErrors();

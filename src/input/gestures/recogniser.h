@@ -62,10 +62,9 @@ class GestureEventMap {
     explicit GestureEventMap(const CGesture& gesture);
 
     GestureEventMap& Add(const char* key, double number);
-    // The keys are the name, "X" or "Y", and the ending.
+    // The keys are the name, "X" or "Y", and the ending; of a place also those with "raw" and "gui" in front.
     void Add(const std::string& name, GesturePlace::Pair pair, const char* ending = "");
-    void Add(const std::string& name, const GesturePlace& place,
-             const char* ending = ""); // also "raw", "gui"
+    void Add(const std::string& name, const GesturePlace& place, const char* ending = "");
 
     void Post(GestureEventType type, const InstanceIds& instances);
 

@@ -25,8 +25,8 @@ struct VirtualKey {
 using VirtualKeyTable = std::array<VirtualKey, 128>;
 extern VirtualKeyTable VirtualKeys;
 
-int VirtualKeys_Add(int32_t x, int32_t y, int32_t width, int32_t height,
-                    int32_t key);                        // -1 when all are taken
+// Answers the handle, -1 when all are taken.
+int VirtualKeys_Add(int32_t x, int32_t y, int32_t width, int32_t height, int32_t key);
 void VirtualKeys_Update(std::optional<HostPoint> touch); // in the window
 void VirtualKeys_Draw();
 void VirtualKeys_ResetPressed(); // when a room ends

@@ -51,8 +51,7 @@ void CInstance::ChangeObject(int32_t index, bool performEvents) {
     if (index == object_index || !IsInARoom()) return;
     if (performEvents && !Has(INSTANCE_DESTROY_RAN | INSTANCE_CLEANED_UP | INSTANCE_AWAITS_CREATE)) {
         Instance_PerformEvent(this, this, EVENT_DESTROY, 0);
-        Instance_PerformEvent(this, this, EVENT_CLEAN_UP,
-                              0); // of the old object: the new one has its own to come
+        Instance_PerformEvent(this, this, EVENT_CLEAN_UP, 0); // the new object has its own to come
     }
     // Until the stage ends, its old object lists it as well, and collisions by point or circle find it under
     // both: existing games still ask for what it was in the same event.

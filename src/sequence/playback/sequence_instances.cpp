@@ -235,8 +235,8 @@ void EndUnwanted(CSequenceInstance& instance, bool all) {
     for (InstanceBinding& binding : instance.instances.values) {
         const bool isWanted = std::exchange(binding.wanted, false);
         CInstance* unseen = !isWanted && binding.owned ? CInstance_FindById(binding.instanceID) : nullptr;
-        const bool playsElsewhere =
-            unseen && unseen->ownerSequence && unseen->ownerSequence != &instance; // the game has lent it
+        // The game has lent it.
+        const bool playsElsewhere = unseen && unseen->ownerSequence && unseen->ownerSequence != &instance;
         if (unseen && !playsElsewhere) unseen->Set(INSTANCE_VISIBLE, false);
         if (all || (!isWanted && !binding.owned)) LetGo(binding, instance);
     }

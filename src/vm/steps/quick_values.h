@@ -41,8 +41,8 @@ inline uint64_t VM_ByCounting(uint64_t number) {
 // As bits by the low five bits of the kind word, as RValue's own tests take them.
 constexpr uint32_t VM_COUNTED = value_detail::NEEDS_FREEING;
 constexpr uint32_t VM_PLAIN_TO_COPY = ~(VM_COUNTED | 1u << (VALUE_UNSET & 31));
-constexpr uint32_t VM_PLAIN_TO_STORE =
-    VM_PLAIN_TO_COPY & ~(1u << VALUE_OBJECT); // the collector need not know
+// The collector need not know of these.
+constexpr uint32_t VM_PLAIN_TO_STORE = VM_PLAIN_TO_COPY & ~(1u << VALUE_OBJECT);
 
 inline bool VM_IsOneOf(const RValue& value, uint32_t kinds) { return kinds >> (value.kind & 31) & 1; }
 inline bool VM_IsArray(const RValue& value) {

@@ -206,6 +206,26 @@ class RealWindow : public testing::Test {
         }
     };
 
+    // Stands in for the desktop's dialog program: a script, with a folder to leave notes in.
+    struct DialogProgram {
+        std::string folder, path = std::getenv("PATH");
+        explicit DialogProgram(const std::string& script) {
+            char place[] = "/tmp/host-dialogs-XXXXXX";
+            folder = mkdtemp(place);
+            std::ofstream(folder + "/zenity") << "#!/bin/sh\nFOLDER=" << folder << "\n" << script;
+            std::filesystem::permissions(folder + "/zenity", std::filesystem::perms::owner_all);
+            setenv("PATH", (folder + ":" + path).c_str(), 1);
+        }
+        ~DialogProgram() {
+            setenv("PATH", path.c_str(), 1);
+            std::filesystem::remove_all(folder);
+        }
+        std::string Read(const std::string& note) const {
+            std::ifstream file(folder + "/" + note);
+            return std::string(std::istreambuf_iterator<char>(file), {});
+        }
+    };
+
     struct GameDrawing {
         SDL_GLContext context = SDL_GL_CreateContext(window);
         ~GameDrawing() { SDL_GL_DeleteContext(context); }
@@ -373,25 +393,11 @@ TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
 }
 
 TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
-    // In its place: a script that notes its arguments and answers.
-    char place[] = "/tmp/host-dialogs-XXXXXX";
-    const std::string folder = mkdtemp(place), path = std::getenv("PATH");
-    std::ofstream(folder + "/zenity")
-        << "#!/bin/sh\n"
-           "printf '[%s]' \"$@\" >" +
-               folder +
-               "/arguments\n"
-               "echo $WINDOWID >" +
-               folder +
-               "/owner\n"
-               "case \"$*\" in *refused*) echo lost; exit 1;; *slow*) exec sleep 60;; esac\n"
-               "printf 'one\\ntwo\\n'\n";
-    std::filesystem::permissions(folder + "/zenity", std::filesystem::perms::owner_all);
-    setenv("PATH", (folder + ":" + path).c_str(), 1);
-    const auto arguments = [&folder] {
-        std::ifstream file(folder + "/arguments");
-        return std::string(std::istreambuf_iterator<char>(file), {});
-    };
+    const DialogProgram program("printf '[%s]' \"$@\" >$FOLDER/arguments\n"
+                                "echo $WINDOWID >$FOLDER/owner\n"
+                                "case \"$*\" in *refused*) echo lost; exit 1;; *slow*) exec sleep 60;; esac\n"
+                                "printf 'one\\ntwo\\n'\n");
+    const auto arguments = [&program] { return program.Read("arguments"); };
 
     const GameDrawing drawing;
     HostAnswer answer =
@@ -401,9 +407,7 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     EXPECT_EQ(
         arguments(),
         "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n][--modal]");
-    Window owner = 0;
-    std::ifstream(folder + "/owner") >> owner;
-    EXPECT_EQ(owner, Native().second);
+    EXPECT_EQ(program.Read("owner"), std::to_string(Native().second) + "\n");
     answer = Host_Ask({HostQuestionKind::saveFile, "Save", "", "a.txt", "/games", {{"Text", "*.txt;*.md"}}});
     EXPECT_EQ(arguments(),
               "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
@@ -432,8 +436,6 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
 
     setenv("PATH", "/nowhere", 1);
     EXPECT_FALSE(Host_Ask({HostQuestionKind::text, "Nobody", "can ask", "x", {}, {}}).accepted);
-    setenv("PATH", path.c_str(), 1);
-    std::filesystem::remove_all(folder);
 }
 
 TEST_F(RealWindow, AMessageBoxLiesInSightAndHasTheKeys) {
@@ -476,6 +478,41 @@ TEST_F(RealWindow, AMessageBoxStaysInFrontWhereSomebodyManagesWindows) {
     EXPECT_EQ(Host_ShowMessage({"Box", "text"}), -1);
     player.join();
     EXPECT_THAT(Events(1), testing::Contains("quit"));
+}
+
+// A slim desktop has no fonts on the X server, in which the window library writes its boxes.
+TEST_F(RealWindow, AMessageBoxFindsAnotherWayWithoutFonts) {
+    const auto setFonts = X11<decltype(XSetFontPath)>("XSetFontPath");
+    int count = 0;
+    char** usual = X11<decltype(XGetFontPath)>("XGetFontPath")(Native().first, &count);
+    char* none[] = {const_cast<char*>("built-ins")};
+    setFonts(Native().first, none, 1);
+    ASSERT_FALSE(HasFonts());
+    const DialogProgram program("[ \"$*\" != --version ] || exec cat $FOLDER/version\n"
+                                "cat >$FOLDER/text\n"
+                                "printf '%s ' \"$@\" >$FOLDER/arguments\n"
+                                ". $FOLDER/answer\n");
+    const struct {
+        const char *version, *text, *answer;
+        int pressed;
+    } cases[] = {
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit 0", 0},
+        {"4.1.90", "#&#60;b> &#38; \\134 \\303\\266\\012x\\012\n", "echo Copy; exit $ZENITY_EXTRA", 2},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "echo Copy; exit $ZENITY_ESC", 2},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit $ZENITY_ESC", 1},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit 1", -1}, // it has no display, for one
+    };
+    for (const auto& test : cases) {
+        std::ofstream(program.folder + "/version") << test.version;
+        std::ofstream(program.folder + "/answer") << test.answer;
+        EXPECT_EQ(Host_ShowMessage({"Box", "<b> & \\ ö\nx", {"Abort", "Ignore", "Copy"}, 1}), test.pressed)
+            << test.answer;
+        EXPECT_EQ(program.Read("text"), test.text);
+        EXPECT_THAT(program.Read("arguments"), testing::Not(testing::HasSubstr("<b>")))
+            << "the machine's other users can read them";
+    }
+    setFonts(Native().first, usual, count);
+    X11<decltype(XFreeFontPath)>("XFreeFontPath")(usual);
 }
 
 TEST_F(RealWindow, ACopiedTextDoesNotNeedWhoeverCopiedIt) {
