@@ -16,7 +16,8 @@ class Paths : public testing::Test {
   protected:
     ~Paths() override { Path_FreeAll(); }
 
-    static CPath& New(std::vector<PathPoint> points, int32_t kind, bool closed, int32_t precision = 4) {
+    static CPath& New(const std::vector<PathPoint>& points, int32_t kind, bool closed,
+                      int32_t precision = 4) {
         CPath& path = *Path_Get(Path_Add());
         path.SetKind(kind);
         path.SetClosed(closed);
@@ -42,14 +43,14 @@ class Paths : public testing::Test {
 };
 
 TEST_F(Paths, StraightLinesLeadThroughTheirPoints) {
-    const CPath& corner = New({{0, 0, 100}, {100, 0, 50}, {100, 300, 100}}, PATH_STRAIGHT, false);
+    CPath& corner = New({{0, 0, 100}, {100, 0, 50}, {100, 300, 100}}, PATH_STRAIGHT, false);
     EXPECT_EQ(corner.GetLength(), 400);
     EXPECT_THAT(At(corner, -1), ElementsAre(0, 0, 100));
     EXPECT_THAT(At(corner, 0.125f), ElementsAre(50, 0, 75));
     EXPECT_THAT(At(corner, 0.25f), ElementsAre(100, 0, 50));
     EXPECT_THAT(At(corner, 0.625f), ElementsAre(100, 150, 75));
     EXPECT_THAT(At(corner, 2), ElementsAre(100, 300, 100));
-    const CPath& round = New({{0, 0}, {30, 0}, {30, 40}}, PATH_STRAIGHT, true);
+    CPath& round = New({{0, 0}, {30, 0}, {30, 40}}, PATH_STRAIGHT, true);
     EXPECT_EQ(round.GetLength(), 30 + 40 + 50);
     EXPECT_THAT(At(round, 1), ElementsAre(0, 0, 100));
 
@@ -60,7 +61,7 @@ TEST_F(Paths, StraightLinesLeadThroughTheirPoints) {
 
 TEST_F(Paths, SmoothLinesPassTheirInnerPoints) {
     const std::vector<PathPoint> corner = {{0, 0}, {100, 0}, {100, 100}};
-    const CPath& open = New(corner, PATH_SMOOTH, false);
+    CPath& open = New(corner, PATH_SMOOTH, false);
     EXPECT_THAT(At(open, 0), ElementsAre(0, 0, 100));
     EXPECT_THAT(At(open, 1), ElementsAre(100, 100, 100));
     EXPECT_THAT(At(open, 0.5f), ElementsAre(FloatEq(87.5f), FloatEq(12.5f), 100))
@@ -71,7 +72,7 @@ TEST_F(Paths, SmoothLinesPassTheirInnerPoints) {
     const std::vector<PathPoint> tiny = {{0, 0}, {8, 0}, {8, 8}};
     EXPECT_EQ(New(tiny, PATH_SMOOTH, false, 8).GetLength(), New(tiny, PATH_SMOOTH, false, 1).GetLength());
 
-    const CPath& closed = New(corner, PATH_SMOOTH, true);
+    CPath& closed = New(corner, PATH_SMOOTH, true);
     EXPECT_EQ(At(closed, 0), At(closed, 1));
     EXPECT_EQ(New(corner, PATH_SMOOTH, true, 0).GetLength(), 0) << "nothing to close";
     EXPECT_EQ(New({{5, 5}}, PATH_SMOOTH, false).GetLength(), 0);

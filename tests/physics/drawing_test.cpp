@@ -40,7 +40,7 @@ TEST_F(PhysicsDrawing, BodiesAndJointsLookAsStored) {
     Set(all[1], "phy_rotation", 30);
     Call("physics_joint_pulley_create", {all[1]->id, all[2]->id, 30, 10, 90, 10, 0, 0, 0, 0, 1, false});
     Call("physics_joint_distance_create", {all[2]->id, all[3]->id, 90, 40, 64, 90, false});
-    Call("physics_joint_revolute_create", {all[0]->id, all[2]->id, 120, 80, 0, 0, false, 0, 0, false, false});
+    Call("physics_joint_revolute_create", {all[0]->id, all[2]->id, 120.3, 80.3, 0, 0, false, 0, 0, false, false});
     const Picture panels[] = {
         PicturedGame::Drawn(SIDE, SIDE, [] { Call("physics_world_draw_debug", {1 | 2}); }),
         PicturedGame::Drawn(SIDE, SIDE, [] { Call("physics_world_draw_debug", {4 | 8 | 16 | 32}); }),

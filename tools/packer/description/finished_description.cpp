@@ -81,8 +81,9 @@ void AddEmptyCode(GameBuilder& game) {
 // Opus and FLAC come in Ogg files too.
 bool CanBePlayed(const Sound& sound) {
     constexpr std::string_view VORBIS = "\1vorbis";
-    return IsOgg(sound) ? !std::ranges::search(sound.data, VORBIS).empty()
-                        : WaveFile_Read(sound.data).has_value();
+    if (!IsOgg(sound)) return WaveFile_Read(sound.data).has_value();
+    return std::search(sound.data.begin(), sound.data.end(), VORBIS.begin(), VORBIS.end()) !=
+           sound.data.end();
 }
 
 void CheckSounds(const GameBuilder& game) {
