@@ -218,7 +218,8 @@ size_t wzServer::AcceptReply(wzSocket& client, ByteSpan bytes) {
 void wzServer::HandleData(wzSocket& client, ByteSpan packet, MessageType message) {
     if (!client.debugConnection || !Packet_IsForDebugger(packet)) {
         client.Deliver(packet, message);
-        client.lastEvent = AsyncEventsPosted;
+        // A game that the debugger has stopped runs no events, and has to notice when its debugger is gone.
+        if (!client.debugConnection) client.lastEvent = AsyncEventsPosted;
         return;
     }
     client.packetBuffer->Seek(BUFFER_SEEK_START, 0);
