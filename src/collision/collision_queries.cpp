@@ -170,7 +170,8 @@ CInstance* SelectInTurn(int32_t target, const TreeBox& area, Test test, FoundIns
     if (!object) return nullptr; // the events of a skeleton have deleted it
     const InstanceFamily& family = object->instancesWithDescendants;
     // In a dense crowd the list has the answer sooner.
-    const size_t most = found ? family.Count() / 16 : 64;
+    const int32_t listed = family.Count() + ChangedObjectList.Count() + ActivationChangeList.Count();
+    const size_t most = found ? listed / 16 : 64;
     GatheredInstances inside;
     std::vector<CInstance*> newcomers;
     g_CollisionTree.SearchBy(Overlaps(area), [&](CInstance* instance) {
