@@ -134,10 +134,12 @@ void CPhysicsObject::UpdateMass() {
 
 void CPhysicsObject::SetMassData(float mass, b2Vec2 centre, float inertia) {
     const b2MassData data{mass > 0 ? std::max(mass, LEAST_MASS) : 1, centre, inertia};
-    if (Physics_AcceptAmounts({mass, inertia}) && Physics_AcceptLengths({centre.x, centre.y}) &&
-        Physics_Require(inertia <= 0 || body->IsFixedRotation() || InertiaAboutCentre(data) >= LEAST_MASS,
-                        "m_I > 0.0f"))
-        GiveMass(data);
+    if (!Physics_AcceptAmounts({mass, inertia}) || !Physics_AcceptLengths({centre.x, centre.y}) ||
+        !Physics_Require(inertia <= 0 || body->IsFixedRotation() || InertiaAboutCentre(data) >= LEAST_MASS,
+                         "m_I > 0.0f"))
+        return;
+    GiveMass(data);
+    body->SetAwake(true);
 }
 
 void CPhysicsObject::GiveMass(const b2MassData& data) {

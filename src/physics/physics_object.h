@@ -61,8 +61,8 @@ class CPhysicsObject : public EngineObject {
     void ApplyLocalImpulse(b2Vec2 point, b2Vec2 impulse);
     void ApplyAngularImpulse(float impulse);
     void ApplyTorque(float torque);
-
     void SetMassData(float mass, b2Vec2 centre, float inertia);
+
     void SetType(b2BodyType type);
     void SetFixedRotation(bool on);
     void SetActive(bool on);

@@ -498,10 +498,19 @@ TEST_F(Joints, WakeWhomTheyHoldWhenAValueChanges) {
             EXPECT_EQ(Get(lamp.first, "phy_sleeping"), factor == 1) << code;
         }
     }
-    game->Frames(120);
-    EXPECT_EQ(Get(cases[0].lamp.first, "phy_sleeping"), 1);
-    Set(ceiling, "phy_active", 0);
-    EXPECT_EQ(Get(cases[0].lamp.first, "phy_sleeping"), 0);
+    CInstance* lamp = cases[0].lamp.first;
+    const std::function<void()> deeds[] = {
+        [&] {
+            CallAs(lamp, "physics_mass_properties", {9, 0, 0, 9});
+        },
+        [&] { Set(ceiling, "phy_active", 0); },
+    };
+    for (const auto& deed : deeds) {
+        game->Frames(120);
+        EXPECT_EQ(Get(lamp, "phy_sleeping"), 1);
+        deed();
+        EXPECT_EQ(Get(lamp, "phy_sleeping"), 0);
+    }
 }
 
 TEST_F(Joints, RopesHangLooseAndSpringsSwing) {
