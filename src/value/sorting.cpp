@@ -118,6 +118,27 @@ template<class Number> void SortKeys(std::vector<NumberKey<Number>>& keys, bool 
     SortByNumber(keys, ascending, tolerance, [](const auto& key) { return key.number; });
 }
 
+struct MixedKey {
+    AnyNumber number;
+    const char* text; // of one that goes on after its number, as dates and times do; else null
+    int place;
+};
+bool GoesOn(const char* text) {
+    char* end;
+    std::strtold(text, &end);
+    return end[std::strspn(end, " ")] != 0;
+}
+void SortKeys(std::vector<MixedKey>& keys, bool ascending, double tolerance) {
+    const auto isBefore = [=](const MixedKey& a, const MixedKey& b) {
+        const AnyNumber difference = a.number - b.number;
+        if (std::abs(difference) > tolerance) return difference < 0;
+        return b.text && (!a.text || std::strcmp(a.text, b.text) < 0);
+    };
+    std::ranges::stable_sort(keys, [=](const MixedKey& a, const MixedKey& b) {
+        return ascending ? isBefore(a, b) : isBefore(b, a);
+    });
+}
+
 template<class Key> void AppendPlaces(std::vector<int>& order, const std::vector<Key>& keys) {
     for (const Key& key : keys)
         order.push_back(key.place);
@@ -154,7 +175,7 @@ std::vector<int> Sort_GetOrder(std::span<const RValue> values, bool ascending, d
     if (std::ranges::all_of(values, IsStruct)) // those that are the same one come together
         return GetOrderBy(GetAddress, values, ascending, tolerance);
     const bool allTextsAreNames = AreAllTextsNames(values, tolerance);
-    std::vector<NumberKey<AnyNumber>> numbers;
+    std::vector<MixedKey> numbers;
     std::vector<TextKey> names;
     std::vector<int> others;
     bool namesComeFirst = false;
@@ -164,7 +185,7 @@ std::vector<int> Sort_GetOrder(std::span<const RValue> values, bool ascending, d
                                                 : allTextsAreNames ? std::nullopt
                                                                    : ReadNumber(text);
         if (number)
-            Append(numbers, values.size() - place, {*number, place});
+            Append(numbers, values.size() - place, {*number, text && GoesOn(text) ? text : nullptr, place});
         else if (text)
             Append(names, values.size() - place, {0, text, place});
         else

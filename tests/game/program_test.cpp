@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <csignal>
+#include <cstdlib>
 #include <fcntl.h>
 #include <fstream>
 #include <spawn.h>
@@ -35,8 +36,14 @@ bool Runs(pid_t process) {
     return std::ifstream("/proc/" + std::to_string(process) + "/cmdline").peek() != EOF;
 }
 
-void WaitUntilItPlays(TestDisplay& display) {
-    display.Play("search --sync --onlyvisible --name 'Bat and Ball' >/dev/null");
+// On the test's display. A search fails when any window goes while it looks, as some do at the start.
+void WaitUntilItPlays() {
+    constexpr char SEARCH[] = "timeout 10 xdotool search --onlyvisible --name 'Bat and Ball' >/dev/null 2>&1";
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+    while (std::system(SEARCH) != 0) {
+        ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "no window";
+        Pause(50);
+    }
     Pause(1500);
 }
 
@@ -57,7 +64,7 @@ int StateAtTheEnd(pid_t program) {
 TEST(BatAndBallProgram, PlaysInItsWindowUntilItIsClosed) {
     TestDisplay display;
     const pid_t program = Start({});
-    WaitUntilItPlays(display);
+    WaitUntilItPlays();
     int state = 0;
     EXPECT_EQ(waitpid(program, &state, WNOHANG), 0) << "the game ended by itself";
     display.Play("keydown alt keydown F4 keyup F4 keyup alt");
@@ -78,7 +85,7 @@ TEST(BatAndBallProgram, OutlivesWhoeverReadsItsLogButNotItsTerminal) {
     for (bool closed : {false, true}) {
         if (closed) posix_spawn_file_actions_addclose(&files, STDOUT_FILENO);
         const pid_t program = Start({}, &files);
-        WaitUntilItPlays(display);
+        WaitUntilItPlays();
         for (int times = 0; times < 2; ++times) // the system tells it, and so does the shell
             kill(program, SIGHUP);
         const int state = StateAtTheEnd(program);
@@ -91,7 +98,7 @@ TEST(BatAndBallProgram, OutlivesWhoeverReadsItsLogButNotItsTerminal) {
 TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     TestDisplay display;
     pid_t program = Start({});
-    WaitUntilItPlays(display);
+    WaitUntilItPlays();
     kill(program, SIGINT);
     int state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFEXITED(state)) << "the game ends in its usual way";
