@@ -100,8 +100,8 @@ class WorkSharing {
     }
 
     const SharedWork& shared;
-    std::mutex
-        lock; // over what follows, but whoever works on a piece has all of it except `done` for himself
+    // Over what follows, but whoever works on a piece has all of it except `done` for himself.
+    std::mutex lock;
     std::condition_variable changed;
     std::vector<Piece> pieces;
     size_t begun = 0, finished = 0;

@@ -241,6 +241,6 @@ void OggStreamThread::Close(SOggChannel& channel) {
 void OggStreamThread::End(SOggChannel& channel) {
     Close(channel);
     const ScopedLock held(lock);
-    channel.active =
-        channel.request.kind == SOggChannel::Request::PLAY; // the voice has been stolen meanwhile
+    // The voice may have been stolen meanwhile.
+    channel.active = channel.request.kind == SOggChannel::Request::PLAY;
 }

@@ -310,7 +310,7 @@ void TextureD3D_PrefetchAll(std::span<TextureD3D* const> records) {
     };
     const auto make = [&](size_t index) {
         ImageBlockPixels pixels = std::move(pages[index].pixels);
-        EnsureGPU(pages[index].record, true, mipMode, &pixels);
+        EnsureGPU(pages[index].record, true, mipMode, pages[index].isPacked ? &pixels : nullptr);
     };
     Work_Share({pages.size(), PagesAtOnce(pages), unpack, make});
 }

@@ -155,8 +155,8 @@ struct VMStep {
         uint32_t word;              // the instruction, or the instance kind of a variable step
         mutable int32_t lastNumber; // of the list or grid that a quick call was given
     };
-    int32_t
-        extra; // how many steps a jump goes, the id of a function, a number, the operand of a variable step
+    // How many steps a jump goes, the id of a function, a number, the operand of a variable step.
+    int32_t extra;
 };
 
 // A call of a script that the code names.

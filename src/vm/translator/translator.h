@@ -213,8 +213,8 @@ class VMTranslator {
     VMFunction& function;
     VMSetLocals& setLocals;
     std::vector<VMItem> stack;
-    std::vector<int>
-        takenHomes; // intermediate values that the instruction in work has popped but still holds
+    // Intermediate values that the instruction in work has popped but still holds.
+    std::vector<int> takenHomes;
     std::vector<VMPendingRead> takenReads;
     std::vector<bool> verified; // by local: surely has a value here
     int position = 0;
