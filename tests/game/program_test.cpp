@@ -38,12 +38,11 @@ bool Runs(pid_t process) {
 
 // On the test's display. A search fails when any window goes while it looks, as some do at the start.
 void WaitUntilItPlays() {
-    constexpr char SEARCH[] = "timeout 10 xdotool search --onlyvisible --name 'Bat and Ball' >/dev/null 2>&1";
+    constexpr char SEARCH[] =
+        "timeout 60 xdotool search --sync --onlyvisible --name 'Bat and Ball' >/dev/null 2>&1";
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-    while (std::system(SEARCH) != 0) {
+    while (std::system(SEARCH) != 0)
         ASSERT_LT(std::chrono::steady_clock::now(), deadline) << "no window";
-        Pause(50);
-    }
     Pause(1500);
 }
 

@@ -7,7 +7,9 @@
 
 class TestDisplay {
   public:
-    explicit TestDisplay(const char* option = nullptr); // one more for the server
+    // One more option for the server. By itself it would start anew whenever everybody has left, and refuse a
+    // game that comes just then.
+    explicit TestDisplay(const char* option = "-noreset");
     ~TestDisplay();
     TestDisplay(const TestDisplay&) = delete;
     TestDisplay& operator=(const TestDisplay&) = delete;
