@@ -79,10 +79,7 @@ HostWindow* MakeWindow(const HostWindowDescription& description) {
     HostWindow* window =
         SDL_CreateWindow(description.caption.c_str(), description.position.x, description.position.y,
                          std::max(description.size.width, 1), std::max(description.size.height, 1), flags);
-    if (window)
-        X11_SetWindowCaption(window, description.caption);
-    else
-        Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
+    if (!window) Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
     return window;
 }
 
@@ -162,7 +159,6 @@ HostWindowStyle Host_GetWindowStyle(HostWindow* window) {
 
 void Host_SetWindowCaption(HostWindow* window, const std::string& caption) {
     SDL_SetWindowTitle(window, caption.c_str());
-    X11_SetWindowCaption(window, caption);
 }
 
 void Host_SetWindowIcon(HostWindow* window, const uint32_t* pixels, HostSize size) {

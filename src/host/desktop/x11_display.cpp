@@ -134,15 +134,6 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
     return place;
 }
 
-void X11_SetWindowCaption(HostWindow* window, const std::string& caption) {
-    const auto [display, number] = Native(window);
-    const auto name = display ? X11<decltype(XInternAtom)>("XInternAtom") : nullptr;
-    const auto change = display ? X11<decltype(XChangeProperty)>("XChangeProperty") : nullptr;
-    if (name && change)
-        change(display, number, name(display, "_NET_WM_NAME", False), name(display, "UTF8_STRING", False), 8,
-               PropModeReplace, reinterpret_cast<const unsigned char*>(caption.data()), int(caption.size()));
-}
-
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
 unsigned long X11_GetMessageBoxOwner() {
@@ -174,7 +165,6 @@ X11_Visit::~X11_Visit() {
 void X11_CoverBareScreen(HostWindow*) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
-void X11_SetWindowCaption(HostWindow*, const std::string&) {}
 unsigned long X11_GetGameWindow() { return 0; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}
