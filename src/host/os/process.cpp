@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
-#include <clocale>
 #include <cmath>
 #include <csignal>
 #include <cstdio>
@@ -70,8 +69,6 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
     SecureStreams();
     commandLine.assign(arguments + (argumentCount > 0), arguments + argumentCount);
 
-    // A window's caption is written in the program's locale: by itself that has English letters only.
-    std::setlocale(LC_CTYPE, "C.UTF-8");
     // The window library takes the class from its environment, once, when it opens the display.
     setenv("SDL_VIDEO_X11_WMCLASS", windowClass, 1);
     setenv("SDL_VIDEO_WAYLAND_WMCLASS", windowClass, 1);
