@@ -139,6 +139,7 @@ class wzSocket : public EngineObject {
     };
 
     // socket.cpp
+    void ReopenHandle();
     bool SetNoDelay();
     int SetLinger(bool abortive);
     void Receive(ByteQueue& queue);
@@ -174,6 +175,7 @@ class wzSocket : public EngineObject {
     size_t LeastHeaderMatch();
 
     HostSocket broadcastHandle;
+    uint16_t chosenPort = 0;                         // 0: the system chooses
     int32_t receiveTimeout = 120, sendTimeout = 120; // milliseconds
     bool abortiveClose = false;
     bool hasLastWords = false;
