@@ -96,7 +96,8 @@ class wzSocket : public EngineObject {
     int SendMessage(ByteSpan bytes); // of the handshake: as they are, or as a binary message
 
     // Hands on what a stream has received, as far as a frame has room. False when the connection has ended. A
-    // peer may have ended only its own sending and wait for an answer: game code first hears all of it.
+    // peer may have ended only its own sending and wait for an answer: game code first hears all of it, and
+    // has a step to answer.
     bool Process();
     // Process has work, even when nothing new has come.
     bool HasBacklog() const { return backlog || doubtSince >= 0; }

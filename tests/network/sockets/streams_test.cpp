@@ -356,8 +356,10 @@ TEST_F(Streams, WhoHasSentAllItHasToSayMayStillBeAnswered) {
     peer.socket.EndSending();
     EXPECT_THAT(DataOf(Await(2)), ElementsAre("a long", "question"));
     EXPECT_EQ(Ask("network_send_packet", {client, BufferOf("answer"), 6}), 18);
+    Network_Update(); // the game may as well answer in its next step
+    EXPECT_EQ(Ask("network_send_packet", {client, BufferOf("more"), 4}), 16);
     EXPECT_EQ(AwaitOne()["type"], "2");
-    EXPECT_EQ(peer.ReadToEnd(), Packet("answer"));
+    EXPECT_EQ(peer.ReadToEnd(), Packet("answer") + Packet("more"));
 
     // But it keeps nobody out.
     Peer other = Join();
