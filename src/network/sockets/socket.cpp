@@ -62,6 +62,13 @@ void wzSocket::CreateHandle() {
     Socket_LogLastError(handle.Open(type == SOCKET_UDP ? HostSocket::UDP : HostSocket::TCP));
 }
 
+// On the port that game code has chosen. The last connection may still need it to get its last words through.
+void wzSocket::ReopenHandle() {
+    CreateHandle();
+    if (chosenPort == 0 || handle.Bind({HostAddress::ANY, chosenPort})) return;
+    DebugConsole.Output("Socket(%d): port %d is still in use, connecting from another one\n", id, chosenPort);
+}
+
 void wzSocket::Configure() {
     if (type != SOCKET_TCP && type != SOCKET_UDP && !IsWebSocket()) return;
     CreateHandle();
@@ -75,6 +82,7 @@ void wzSocket::Configure() {
 }
 
 int wzSocket::Bind(HostAddress local) {
+    chosenPort = local.port;
     HostResult result = handle.Bind(local);
     if (result) return 0;
     DebugConsole.Output("Error (0x%8x): Can't bind port\n", result.error);

@@ -66,7 +66,7 @@ wzSocket::Progress wzSocket::LookUpHost(int waitMilliseconds) {
     if (remote.state != HostLookup::FOUND)
         return remote.state == HostLookup::UNDER_WAY ? IN_PROGRESS : FAILED;
     address = remote.address.Text();
-    if (!handle.IsOpen()) CreateHandle();
+    if (!handle.IsOpen()) ReopenHandle();
     if (type != SOCKET_UDP) SetNoDelay();
     SetLinger(true);
     connecting = CONNECTING_TCP;
