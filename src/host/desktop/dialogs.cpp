@@ -32,20 +32,21 @@ void LogUnseen(const std::string& caption, const std::string& text) {
 
 // A dialog is as wide as its longest line and as high as all of them, also beyond the edge of the screen.
 std::string FitToScreen(const std::string& text) {
-    constexpr size_t WIDEST = 110;
-    constexpr int LINE = 24, ROOM_FOR_BUTTONS = 200; // pixels
-    int linesLeft = std::max((Host_ScreenSize().height - ROOM_FOR_BUTTONS) / LINE, 10);
+    constexpr int LETTER = 8, MARGINS = 40, LINE = 24, ROOM_FOR_BUTTONS = 200; // pixels
+    const HostSize screen = Host_ScreenSize();
+    const size_t widest = size_t(std::clamp((screen.width - MARGINS) / LETTER, 40, 110));
+    int linesLeft = std::max((screen.height - ROOM_FOR_BUTTONS) / LINE, 10);
     std::istringstream lines(text);
     std::string fitting;
     const auto add = [&](const std::string& line) {
         if (--linesLeft > 0) fitting += line + "\n";
     };
     for (std::string line; std::getline(lines, line);) {
-        while (line.size() > WIDEST && linesLeft > 0) { // a text can have megabytes
-            size_t end = line.rfind(' ', WIDEST);
+        while (line.size() > widest && linesLeft > 0) { // a text can have megabytes
+            size_t end = line.rfind(' ', widest);
             const bool atBlank = end != line.npos && end > 0;
             if (!atBlank) // some languages have none
-                for (end = WIDEST; end > 1 && (line[end] & 0xC0) == 0x80;)
+                for (end = widest; end > 1 && (line[end] & 0xC0) == 0x80;)
                     --end;
             add(line.substr(0, end));
             line.erase(0, end + atBlank);

@@ -62,13 +62,6 @@ void wzSocket::CreateHandle() {
     Socket_LogLastError(handle.Open(type == SOCKET_UDP ? HostSocket::UDP : HostSocket::TCP));
 }
 
-// On the port that game code has chosen. The last connection may still need it to get its last words through.
-void wzSocket::ReopenHandle() {
-    CreateHandle();
-    if (chosenPort == 0 || handle.Bind({HostAddress::ANY, chosenPort})) return;
-    DebugConsole.Output("Socket(%d): port %d is still in use, connecting from another one\n", id, chosenPort);
-}
-
 void wzSocket::Configure() {
     if (type != SOCKET_TCP && type != SOCKET_UDP && !IsWebSocket()) return;
     CreateHandle();
@@ -161,7 +154,10 @@ void wzSocket::StartLeaving() {
     connectStart = Timing_Time();
     if (abortiveClose || IsConnecting()) return;
     hasLastWords = webClient || SendRest() || !waitingDatagrams.empty() || (IsStream() && handle.HasUnsent());
-    if (hasLastWords && handle.IsOpen()) SetLinger(false);
+    if (!hasLastWords || !handle.IsOpen()) return;
+    SetLinger(false);
+    // The system keeps the port for a minute after the last word, and whoever has chosen it wants it again.
+    Socket_LogLastError(handle.SetReuseAddress());
 }
 
 // What comes in is thrown away. To close with some of it unread would reset the connection, and the peer

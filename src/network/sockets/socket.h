@@ -140,7 +140,6 @@ class wzSocket : public EngineObject {
     };
 
     // socket.cpp
-    void ReopenHandle();
     bool SetNoDelay();
     int SetLinger(bool abortive);
     void Receive(ByteQueue& queue);
@@ -151,6 +150,7 @@ class wzSocket : public EngineObject {
     void BeginConnection();
     bool StartWebSocket(const char* text, int remotePort, std::string& host);
     Progress LookUpHost(int waitMilliseconds = 0);
+    HostResult StartConnect(HostAddress remote);
     bool WaitForTcp();
     void GiveUpConnecting();
     bool WaitForWebSocket();

@@ -141,16 +141,23 @@ TEST_F(Streams, WhoConnectsAgainLeavesTheOldServer) {
 
 TEST_F(Streams, AChosenPortIsKeptByWhoeverConnectsAgain) {
     Peer lobby = Bound(HostSocket::TCP), match = Bound(HostSocket::TCP);
-    const int chosen = Bound(HostSocket::TCP).Port(),
-              socket = Ask("network_create_socket_ext", {TCP, chosen});
-    for (Peer* server : {&lobby, &match, &match}) {
-        ASSERT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", server->Port()}), 0);
-        EXPECT_EQ(PortOf(socket), chosen);
-    }
-    // Last words that are still on their way need it more.
-    ASSERT_GT(Ask("network_send_raw", {socket, BufferOf(Pattern(6'000'000)), 6'000'000}), 0);
-    ASSERT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", lobby.Port()}), 0);
-    EXPECT_NE(PortOf(socket), chosen);
+    const int chosen = Bound(HostSocket::TCP).Port();
+    int socket = Ask("network_create_socket_ext", {TCP, chosen});
+    const auto join = [&](const Peer& server) {
+        EXPECT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", server.Port()}), 0);
+        return PortOf(socket);
+    };
+    const auto sayMuch = [&] {
+        EXPECT_GT(Ask("network_send_raw", {socket, BufferOf(Pattern(6'000'000)), 6'000'000}), 0);
+    };
+    EXPECT_EQ(join(lobby), chosen);
+    EXPECT_EQ(join(lobby), chosen);
+    sayMuch();
+    EXPECT_EQ(join(match), chosen) << "while the last words are on their way to the lobby";
+    sayMuch();
+    Call("network_destroy", {socket});
+    socket = Ask("network_create_socket_ext", {TCP, chosen});
+    EXPECT_NE(join(match), chosen) << "there can be but one connection between two ports";
     EXPECT_THAT(TakeLog(), HasSubstr("port " + std::to_string(chosen) + " is still in use"));
 }
 
