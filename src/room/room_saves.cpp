@@ -309,7 +309,12 @@ void Room_Restore(SavedRoom& saved) {
         camera->keptWithRoom = saved.cameras[view].keptWithRoom;
     }
     std::vector<RestoredInstance> restored = RestoreInstances(room, saved);
-    if (saved.index != CurrentRoomIndex) return;
+    if (saved.index != CurrentRoomIndex) {
+        // Game code reaches those who sleep there from wherever it is.
+        for (CInstance* sleeper : room.deactivated)
+            if (!CInstance_FindById(sleeper->id)) sleeper->AddToIdMap();
+        return;
+    }
     Run(room, std::move(restored));
     const CRoom* design = room.progress.created.empty() ? nullptr : Room_Get(saved.index);
     if (!design) return;

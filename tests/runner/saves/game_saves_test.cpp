@@ -238,6 +238,16 @@ TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustWokenFallenAsleepOrMoved) {
     EXPECT_EQ(Describe(), expected);
 }
 
+TEST_P(SavedGames, ReachThoseWhoSleepInARoomThatRests) {
+    PlayedGame played(Eventful());
+    const Value sleeper = Call("instance_find", {WALKER, 0});
+    Call("variable_instance_set", {sleeper, "gold", 7});
+    Call("instance_deactivate_object", {sleeper});
+    Visit(played, OTHER_ROOM, 2);
+    ASSERT_TRUE(GameSave_Load(Save()));
+    Check({{"variable_instance_get", {sleeper, "gold"}, "7"}});
+}
+
 TEST_P(SavedGames, ThatAreCutOffOrDamagedLeaveTheGameAlone) {
     constexpr size_t MARKS = 4 * GLOBAL_MARK_COUNT;
     PlayedGame played(Eventful());
