@@ -58,7 +58,6 @@ void Runner_EarlyInit() {
         Highscore_Reset();
         Camera_RegisterFunctions();
         Host_SetEventHandler(Runner_TakeEvent);
-        Runner_ProcessMessages(); // what an earlier game has left
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());
     }
