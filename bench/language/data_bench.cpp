@@ -34,7 +34,7 @@ class Function {
   public:
     explicit Function(const char* name) { Code_Function_Find(name, id); }
 
-    template<class... Arguments> const RValue& operator()(Arguments&... arguments) {
+    template<class... Arguments> RValue& operator()(Arguments&... arguments) {
         RValue* args[] = {&arguments..., nullptr};
         return Function_CallBuiltin(nullptr, nullptr, result, sizeof...(arguments), id, args);
     }

@@ -62,8 +62,7 @@ struct Crowd {
 
 struct World {
     explicit World(const Crowd& crowd) {
-        static const bool started = Start();
-        benchmark::DoNotOptimize(started);
+        [[maybe_unused]] static const bool started = Start();
         CurrentInstances = &room;
         object = Object_Add();
         std::unique_ptr<ObjectEvent> event(new ObjectEvent{std::make_unique<CCode>(0), object});

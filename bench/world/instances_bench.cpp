@@ -19,8 +19,7 @@ namespace {
 // A room full of instances of one object, which has an ancestor and a Step event.
 struct World {
     explicit World(int64_t instances) {
-        static const bool started = StartBareEngine();
-        benchmark::DoNotOptimize(started);
+        [[maybe_unused]] static const bool started = StartBareEngine();
         CurrentInstances = &room;
         const int parent = Object_Add();
         object = Object_Add();

@@ -191,6 +191,19 @@ TEST_F(Description, IsNeverWrittenOver) {
     EXPECT_TRUE(exists(folder / "game.win")) << "its sound is the very file that it is made from";
 }
 
+TEST_F(Description, AFullDiskLeavesTheOldGame) {
+    Write("game.win", "old");
+    std::filesystem::create_symlink("/dev/full", folder / "game.win.part");
+    try {
+        packer::WriteGameFiles(Read("[room a]\n"), folder / "game.win");
+        FAIL() << "written to a full disk";
+    } catch (const packer::PackError& fault) {
+        EXPECT_THAT(fault.what(), testing::EndsWith("game.win: No space left on device"));
+    }
+    EXPECT_EQ(Contents("game.win"), "old");
+    EXPECT_FALSE(is_symlink(folder / "game.win.part"));
+}
+
 TEST_F(Description, KeepsTheLinesOfCode) {
     const packer::GameBuilder game =
         Read("[object obj_dot]\non = Step\n    push.i 1\n\n    # why\n    ret.v\ndepth = 1\n");

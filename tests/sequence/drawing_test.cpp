@@ -126,6 +126,18 @@ TEST(SequenceDrawing, MasksCutTheirSubjectsAlsoWithinEachOther) {
     EXPECT_EQ(RenderStates.DebugState(), statesBefore);
 }
 
+TEST(SequenceDrawing, AWrappedTextWithoutAFrameIsShownAsItIs) {
+    Track text = Text("oo oo", 4, 4, 0, 0);
+    std::erase_if(text.tracks, [](const Track& track) { return track.name == "frame_size"; });
+    packer::GameBuilder game = PictureGame({{.tracks = {text}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    played.Frames(2);
+    const Picture picture = Seen();
+    EXPECT_NE(picture.At(4, 4), BLACK);
+    EXPECT_NE(picture.At(20, 4), BLACK); // the second word, beside the first
+}
+
 TEST(SequenceDrawing, AMaskLeavesNoHoleForTheNextOne) {
     packer::GameBuilder game =
         PictureGame({{.tracks = {Clip({Box(0, 0, 10, 10)}, {Box(0, 0, 40, 10, RED)}),

@@ -1,5 +1,7 @@
 #include "packer/game_files.h"
 
+#include <cerrno>
+#include <cstring>
 #include <fstream>
 
 #include "packer/data_writer.h"
@@ -33,7 +35,12 @@ void WriteFile(const std::filesystem::path& path, const std::vector<uint8_t>& by
     std::ofstream stream(unfinished, std::ios::binary);
     stream.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     stream.close();
-    if (!stream) throw PackError("Cannot write " + unfinished.string());
+    if (!stream) {
+        const std::string reason = std::strerror(errno);
+        std::error_code missing;
+        std::filesystem::remove(unfinished, missing); // it may be what fills the disk
+        throw PackError("Cannot write " + path.string() + ": " + reason);
+    }
     std::filesystem::rename(unfinished, path);
 }
 

@@ -15,6 +15,7 @@
 #include "host/desktop/event_intake.h"
 #include "host/desktop/helpers.h"
 #include "host/desktop/x11_display.h"
+#include "host/os/files.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
 #include "host/upcalls.h"
@@ -29,32 +30,34 @@ void LogUnseen(const std::string& caption, const std::string& text) {
     Host_Log(("Dialog cancelled, nobody can see it: " + caption + ": " + text + "\n").c_str());
 }
 
-// A message box is as wide as its longest line and as high as all of them, also beyond the edge of the
-// screen.
-std::string FitToBox(const std::string& text) {
-    constexpr size_t WIDEST = 110;
-    constexpr int LINE = 24, ROOM_FOR_BUTTONS = 200; // pixels
-    int linesLeft = std::max((Host_ScreenSize().height - ROOM_FOR_BUTTONS) / LINE, 10);
+// A dialog is as wide as its longest line and as high as all of them, also beyond the edge of the screen.
+std::string FitToScreen(const std::string& text) {
+    constexpr int LETTER = 8, MARGINS = 40, LINE = 24, ROOM_FOR_BUTTONS = 200; // pixels
+    const HostSize screen = Host_ScreenSize();
+    const size_t widest = size_t(std::clamp((screen.width - MARGINS) / LETTER, 40, 110));
+    int linesLeft = std::max((screen.height - ROOM_FOR_BUTTONS) / LINE, 10);
     std::istringstream lines(text);
     std::string fitting;
     const auto add = [&](const std::string& line) {
         if (--linesLeft > 0) fitting += line + "\n";
     };
     for (std::string line; std::getline(lines, line);) {
-        while (line.size() > WIDEST && linesLeft > 0) { // a text can have megabytes
-            size_t end = line.rfind(' ', WIDEST);
+        while (line.size() > widest && linesLeft > 0) { // a text can have megabytes
+            size_t end = line.rfind(' ', widest);
             const bool atBlank = end != line.npos && end > 0;
             if (!atBlank) // some languages have none
-                for (end = WIDEST; end > 1 && (line[end] & 0xC0) == 0x80;)
+                for (end = widest; end > 1 && (line[end] & 0xC0) == 0x80;)
                     --end;
             add(line.substr(0, end));
             line.erase(0, end + atBlank);
         }
         add(line);
     }
-    if (linesLeft > 0) return fitting;
-    Host_Log((text + "\n").c_str());
-    return fitting + "... (the log has the whole text)\n";
+    if (linesLeft <= 0) {
+        Host_Log((text + "\n").c_str());
+        fitting += "... (the log has the whole text)\n";
+    }
+    return fitting.substr(0, fitting.rfind('\n'));
 }
 
 // --- the desktop's dialog program -------------------------------------------------------------------------
@@ -69,6 +72,12 @@ std::string Escape(const std::string& text) {
     return escaped;
 }
 
+// Without a folder the program would offer files of other days, from everywhere.
+std::string StartingPlace(const HostQuestion& question) {
+    if (question.initial.starts_with('/')) return question.initial;
+    return Host_FullPath(question.folder.empty() ? "." : question.folder) + "/" + question.initial;
+}
+
 // Each argument is one word to the program, whatever the game has put into its texts: no shell reads them.
 std::vector<std::string> Arguments(const HostQuestion& question) {
     std::vector<std::string> arguments = {"zenity", "--title=" + question.caption};
@@ -77,23 +86,23 @@ std::vector<std::string> Arguments(const HostQuestion& question) {
     };
     switch (question.kind) {
     case HostQuestionKind::message:
-        add({"--info", "--no-markup", "--text=" + question.text});
+        add({"--info", "--no-markup", "--no-wrap", "--text=" + FitToScreen(question.text)});
         break;
     case HostQuestionKind::yesNo:
-        add({"--question", "--no-markup", "--text=" + question.text, "--ok-label=Yes", "--cancel-label=No"});
+        add({"--question", "--no-markup", "--no-wrap", "--text=" + FitToScreen(question.text),
+             "--ok-label=Yes", "--cancel-label=No"});
         break;
     case HostQuestionKind::password:
         add({"--hide-text"});
         [[fallthrough]];
     case HostQuestionKind::text:
-        add({"--entry", "--text=" + Escape(question.text), "--entry-text=" + question.initial});
+        add({"--entry", "--text=" + Escape(FitToScreen(question.text)), "--entry-text=" + question.initial});
         break;
     case HostQuestionKind::saveFile:
         add({"--save", "--confirm-overwrite"});
         [[fallthrough]];
     case HostQuestionKind::openFile:
-        add({"--file-selection",
-             "--filename=" + (question.folder.empty() ? "" : question.folder + "/") + question.initial});
+        add({"--file-selection", "--filename=" + StartingPlace(question)});
         for (const HostFileFilter& filter : question.filters) {
             std::string patterns = filter.patterns;
             std::replace(patterns.begin(), patterns.end(), ';', ' ');
@@ -247,18 +256,20 @@ std::string ProgressNews(const std::string& text) {
     return news + "\n";
 }
 
-int WidthOf(const std::string& text) {
-    constexpr size_t NARROWEST = 300, LETTER = 8, MARGINS = 40; // pixels
+// The text comes when the box has its place. It would grow beyond the screen, unless it has the room already.
+HostSize SizeFor(const std::string& text) {
+    constexpr int NARROWEST = 300, LETTER = 8, LINE = 20, MARGINS = 40, ROOM_FOR_BUTTONS = 100; // pixels
     std::istringstream lines(text);
-    size_t widest = 0;
-    for (std::string line; std::getline(lines, line);)
-        widest = std::max(widest, line.size());
-    return int(std::max(widest * LETTER + MARGINS, NARROWEST));
+    HostSize size{NARROWEST, ROOM_FOR_BUTTONS};
+    for (std::string line; std::getline(lines, line); size.height += LINE)
+        size.width = std::max(size.width, int(line.size()) * LETTER + MARGINS);
+    return size;
 }
 
 // Answers as Helper_ShowMessage does. The program takes the text of a message from nowhere but its arguments,
 // which every user of the machine can read. It does read how a progress is going: this one is complete.
 std::optional<int> ShowWithProgram(const HostMessage& message) {
+    const HostSize size = SizeFor(message.text);
     std::vector<std::string> arguments = {"zenity",
                                           "--progress",
                                           "--percentage=100",
@@ -266,7 +277,8 @@ std::optional<int> ShowWithProgram(const HostMessage& message) {
                                           "--modal",
                                           "--title=" + message.caption,
                                           "--text=",
-                                          "--width=" + std::to_string(WidthOf(message.text)),
+                                          "--width=" + std::to_string(size.width),
+                                          "--height=" + std::to_string(size.height),
                                           "--ok-label=" + message.buttons[0]};
     for (size_t i = 1; i < message.buttons.size(); ++i)
         arguments.push_back("--extra-button=" + message.buttons[i]);
@@ -307,7 +319,7 @@ int Host_ShowMessage(const HostMessage& message) {
     if (replacement) return replacement->ShowMessage(message);
     if (PlayerAnswers()) {
         HostMessage fitting = message;
-        fitting.text = FitToBox(message.text);
+        fitting.text = FitToScreen(message.text);
         if (message.escape < 0) fitting.escape = int(message.buttons.size()) - 1;
         if (const auto pressed = Helper_ShowMessage(fitting)) return *pressed;
         if (const auto pressed = ShowWithProgram(fitting)) return *pressed;

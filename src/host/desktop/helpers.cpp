@@ -13,6 +13,7 @@
 #include "host/desktop/child_programs.h"
 #include "host/desktop/event_intake.h"
 #include "host/desktop/x11_display.h"
+#include "host/os/language.h"
 
 namespace {
 
@@ -54,7 +55,9 @@ void ShowMessage(char** words) {
     SDL_Window* owner = TakeOwner(words[2]);
     Starter = getpid(); // the library shows the box in a further process
     pthread_atfork(nullptr, nullptr, EndWithStarter);
-    const std::string input = ReadInput();
+    std::string input = ReadInput();
+    for (size_t tab; (tab = input.find('\t')) != input.npos;) // the library has a sign for it, but no room
+        input.replace(tab, 1, "    ");
     std::vector<const char*> texts;
     for (size_t start = 0; start < input.size(); start += std::strlen(texts.back()) + 1)
         texts.push_back(input.c_str() + start);
@@ -69,6 +72,8 @@ void ShowMessage(char** words) {
         SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT, owner, texts[0], texts[1], int(count), buttons, nullptr};
     // Where it cannot draw one, the library would ask zenity, with the text in the list of processes.
     setenv("PATH", "/dev/null", 1);
+    // In a locale of another encoding it leaves out every line that is not plain English.
+    if (!Host_UserLocaleIsUtf8()) setenv("LC_ALL", "C.UTF-8", 1);
     int pressed = -1;
     if (SDL_ShowMessageBox(&box, &pressed) != 0) _exit(FAILED);
     _exit(pressed >= 0 ? pressed : CLOSED);

@@ -77,9 +77,12 @@ HostWindow* MakeWindow(const HostWindowDescription& description) {
     flags |= style.resizable ? SDL_WINDOW_RESIZABLE : 0;
     flags |= style.fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0;
     HostWindow* window =
-        SDL_CreateWindow(description.caption.c_str(), description.position.x, description.position.y,
+        SDL_CreateWindow("", description.position.x, description.position.y,
                          std::max(description.size.width, 1), std::max(description.size.height, 1), flags);
-    if (!window) Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
+    if (window)
+        Host_SetWindowCaption(window, description.caption);
+    else
+        Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
     return window;
 }
 
@@ -158,7 +161,7 @@ HostWindowStyle Host_GetWindowStyle(HostWindow* window) {
 }
 
 void Host_SetWindowCaption(HostWindow* window, const std::string& caption) {
-    SDL_SetWindowTitle(window, caption.c_str());
+    if (!X11_SetWindowCaption(window, caption)) SDL_SetWindowTitle(window, caption.c_str());
 }
 
 void Host_SetWindowIcon(HostWindow* window, const uint32_t* pixels, HostSize size) {

@@ -134,6 +134,17 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
     return place;
 }
 
+bool X11_SetWindowCaption(HostWindow* window, const std::string& caption) {
+    const auto [display, number] = Native(window);
+    if (!display) return false;
+    X11<decltype(XStoreName)>("XStoreName")(display, number, caption.c_str()); // some look only there
+    const auto name = X11<decltype(XInternAtom)>("XInternAtom");
+    X11<decltype(XChangeProperty)>("XChangeProperty")(
+        display, number, name(display, "_NET_WM_NAME", False), name(display, "UTF8_STRING", False), 8,
+        PropModeReplace, reinterpret_cast<const unsigned char*>(caption.data()), int(caption.size()));
+    return true;
+}
+
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
 unsigned long X11_GetMessageBoxOwner() {
@@ -165,6 +176,7 @@ X11_Visit::~X11_Visit() {
 void X11_CoverBareScreen(HostWindow*) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
+bool X11_SetWindowCaption(HostWindow*, const std::string&) { return false; }
 unsigned long X11_GetGameWindow() { return 0; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}

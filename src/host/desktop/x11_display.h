@@ -12,6 +12,10 @@ void X11_CoverBareScreen(HostWindow* window);
 std::optional<HostSize> X11_GetWindowSize(HostWindow* window);
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window);
 
+// Window managers show it. By the library they would get no more than its bytes, each as a letter of its own.
+// False on another kind of display.
+bool X11_SetWindowCaption(HostWindow* window, const std::string& caption);
+
 // By which other programs know the window that the game draws into; 0 where there is none.
 unsigned long X11_GetGameWindow();
 // The same for a message box, which a window manager keeps in front of the game. Without one the window

@@ -75,6 +75,7 @@ void wzSocket::Configure() {
 }
 
 int wzSocket::Bind(HostAddress local) {
+    chosenPort = local.port;
     HostResult result = handle.Bind(local);
     if (result) return 0;
     DebugConsole.Output("Error (0x%8x): Can't bind port\n", result.error);
@@ -153,7 +154,10 @@ void wzSocket::StartLeaving() {
     connectStart = Timing_Time();
     if (abortiveClose || IsConnecting()) return;
     hasLastWords = webClient || SendRest() || !waitingDatagrams.empty() || (IsStream() && handle.HasUnsent());
-    if (hasLastWords && handle.IsOpen()) SetLinger(false);
+    if (!hasLastWords || !handle.IsOpen()) return;
+    SetLinger(false);
+    // The system keeps the port for a minute after the last word, and whoever has chosen it wants it again.
+    Socket_LogLastError(handle.SetReuseAddress());
 }
 
 // What comes in is thrown away. To close with some of it unread would reset the connection, and the peer

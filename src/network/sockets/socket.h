@@ -96,7 +96,8 @@ class wzSocket : public EngineObject {
     int SendMessage(ByteSpan bytes); // of the handshake: as they are, or as a binary message
 
     // Hands on what a stream has received, as far as a frame has room. False when the connection has ended. A
-    // peer may have ended only its own sending and wait for an answer: game code first hears all of it.
+    // peer may have ended only its own sending and wait for an answer: game code first hears all of it, and
+    // has a step to answer.
     bool Process();
     // Process has work, even when nothing new has come.
     bool HasBacklog() const { return backlog || doubtSince >= 0; }
@@ -149,6 +150,7 @@ class wzSocket : public EngineObject {
     void BeginConnection();
     bool StartWebSocket(const char* text, int remotePort, std::string& host);
     Progress LookUpHost(int waitMilliseconds = 0);
+    HostResult StartConnect(HostAddress remote);
     bool WaitForTcp();
     void GiveUpConnecting();
     bool WaitForWebSocket();
@@ -174,6 +176,7 @@ class wzSocket : public EngineObject {
     size_t LeastHeaderMatch();
 
     HostSocket broadcastHandle;
+    uint16_t chosenPort = 0;                         // 0: the system chooses
     int32_t receiveTimeout = 120, sendTimeout = 120; // milliseconds
     bool abortiveClose = false;
     bool hasLastWords = false;

@@ -2,6 +2,7 @@
 // Either the caller waits for the end, or the frames bring it about and tell game code in an event.
 #include <algorithm>
 #include <cinttypes>
+#include <system_error>
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
@@ -66,12 +67,29 @@ wzSocket::Progress wzSocket::LookUpHost(int waitMilliseconds) {
     if (remote.state != HostLookup::FOUND)
         return remote.state == HostLookup::UNDER_WAY ? IN_PROGRESS : FAILED;
     address = remote.address.Text();
-    if (!handle.IsOpen()) CreateHandle();
+    if (!handle.IsOpen()) {
+        CreateHandle();
+        if (chosenPort != 0) Bind({HostAddress::ANY, chosenPort});
+    }
+    connecting = CONNECTING_TCP;
+    HostResult result = StartConnect(remote.address);
+    if (result.error == int(std::errc::address_not_available) && chosenPort != 0) {
+        // An earlier connection from there to the same server is not quite over.
+        DebugConsole.Output("Socket(%d): port %d is still in use, connecting from another one\n", id,
+                            chosenPort);
+        CloseHandle();
+        CreateHandle();
+        connecting = CONNECTING_TCP;
+        result = StartConnect(remote.address);
+    }
+    return result ? IN_PROGRESS : FAILED;
+}
+
+HostResult wzSocket::StartConnect(HostAddress remote) {
     if (type != SOCKET_UDP) SetNoDelay();
     SetLinger(true);
-    connecting = CONNECTING_TCP;
     if (std::exchange(handleIsUsed, true)) handle.ForgetPeer();
-    return handle.StartConnect(remote.address) ? IN_PROGRESS : FAILED;
+    return handle.StartConnect(remote);
 }
 
 int wzSocket::ConnectWrap(const char* host, int remotePort, bool handshake) {

@@ -6,12 +6,12 @@
 #include "core/consoles.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
-#include "network/async_events.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
 #include "network/sockets/reliable_udp.h"
 #include "network/sockets/server.h"
 #include "network/sockets/socket.h"
+#include "network/sockets/socket_table.h"
 #include "network/websocket/client.h"
 
 bool NetworkDebug = false;
@@ -106,7 +106,7 @@ bool wzSocket::Process() {
         CutPackets();
     }
     if (broken && !owner) CloseHandle();
-    return !broken && !closeSent && !(PeerIsDone() && AsyncEventsOver >= lastEvent);
+    return !broken && !closeSent && !(PeerIsDone() && EventsAnswered >= lastEvent);
 }
 
 void wzSocket::ProcessClientMessages(bool mayRead) {

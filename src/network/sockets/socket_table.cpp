@@ -1,6 +1,7 @@
 #include "network/sockets/socket_table.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "core/consoles.h"
@@ -8,6 +9,7 @@
 #include "network/sockets/reliable_udp.h"
 
 Mutex& SocketMutex = *new Mutex("SocketMutex");
+uint64_t EventsAnswered = 0;
 
 namespace {
 
@@ -127,6 +129,8 @@ void FreeAllSockets() {
 
 void Network_Update() {
     ScopedLock lock(SocketMutex);
+    static uint64_t overInLastFrame = 0;
+    EventsAnswered = std::exchange(overInLastFrame, AsyncEventsOver);
     for (int index = 0; index < SlotCount(); ++index) {
         if (wzSocket* socket = Slots[index].socket.get()) Update(*socket);
         if (wzServer* server = Slots[index].server.get()) server->Process();

@@ -14,6 +14,9 @@ constexpr int SOCKET_SLOTS = 1024;
 // by game code in an asynchronous event. Never destroyed, as threads may go on while the process ends.
 extern Mutex& SocketMutex;
 
+// As AsyncEventsOver counts them: those that game code has run and then had a whole step to answer.
+extern uint64_t EventsAnswered;
+
 // They answer the lowest free number, or -1 when there is none.
 int Socket_Add(std::unique_ptr<wzSocket> socket);
 int Socket_AddServer(std::unique_ptr<wzServer> server); // one that has been started

@@ -71,7 +71,8 @@ bool RunnerLoadGame() {
     Game_FillLinkRecord(LinkRecord);
     Run_GameFilePath = ChooseGame();
     if (Run_GameFilePath.empty()) {
-        DebugConsole.Output("There is no game to play: name its data file with -game FILE\n");
+        DebugConsole.Output("There is no game to play: put its data file beside the program, as data.win, "
+                            "or name it with -game FILE\n");
         return false;
     }
     if (!LinkRecord.embeddedData) StartupConsole.Output("RunnerLoadGame() - %s\n", Run_GameFilePath.c_str());

@@ -2,11 +2,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <memory>
+#include <sstream>
 #include <stdexcept>
 #include <thread>
 
@@ -16,6 +18,7 @@
 #include "host/desktop/events.h"
 #include "host/desktop/window_native.h"
 #include "host/os/clock.h"
+#include "host/os/files.h"
 #include "host/os/libraries.h"
 #include "host/os/process.h"
 #include "host/test_display.h"
@@ -153,6 +156,7 @@ class RealWindow : public testing::Test {
     struct Dialog {
         bool inSight = false;
         bool owned = false; // it stays in front of the window, as it tells a window manager
+        int width = 0;
     };
     // The window on top of all, once it is not ours. From any thread.
     static Dialog WaitForDialog() {
@@ -176,7 +180,7 @@ class RealWindow : public testing::Test {
         X11<decltype(XCloseDisplay)>("XCloseDisplay")(connection);
         return {place.x >= 0 && place.y >= 0 && place.x + place.width <= 1024 &&
                     place.y + place.height <= 768,
-                owner == Native().second};
+                owner == Native().second, place.width};
     }
 
     // Message boxes use those of the display.
@@ -412,9 +416,25 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     EXPECT_EQ(arguments(),
               "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
               "[--file-filter=Text | *.txt *.md][--modal]");
+    answer = Host_Ask({HostQuestionKind::openFile, "", "", "", "", {}});
+    EXPECT_EQ(arguments(), "[--title=][--file-selection][--filename=" + Host_CurrentFolder() + "/][--modal]");
     answer = Host_Ask({HostQuestionKind::yesNo, "", "refused", "", {}, {}});
     EXPECT_FALSE(answer.accepted);
     EXPECT_EQ(answer.text, "");
+    for (const auto kind : {HostQuestionKind::message, HostQuestionKind::yesNo, HostQuestionKind::text})
+        for (const char* piece :
+             {"word ", "line\n"}) { // either fits the screen, or nobody reaches the buttons
+            std::string text;
+            for (int i = 0; i < 500; ++i)
+                text += piece;
+            Host_Ask({kind, "", text, "", {}, {}});
+            std::istringstream shown(arguments());
+            size_t lines = 0, widest = 0;
+            for (std::string line; std::getline(shown, line); ++lines)
+                widest = std::max(widest, line.size());
+            EXPECT_THAT(lines, testing::AllOf(testing::Ge(5), testing::Le(30)));
+            EXPECT_LE(widest, 200);
+        }
 
     const int64_t start = Host_Microseconds();
     std::unique_ptr<HostDialog> slow = Host_OpenDialog({HostQuestionKind::message, "", "slow", "", {}, {}});
@@ -467,6 +487,38 @@ TEST_F(RealWindow, AMessageBoxLiesInSightAndHasTheKeys) {
     Events(0);
 }
 
+TEST_F(RealWindow, UmlautsAreSeenWhateverTheLocale) {
+    const auto caption = [] {
+        const auto [connection, nativeWindow] = Native();
+        const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
+        Atom type;
+        int format;
+        unsigned long count, rest;
+        unsigned char* text = nullptr;
+        X11<decltype(XGetWindowProperty)>("XGetWindowProperty")(
+            connection, nativeWindow, atom(connection, "_NET_WM_NAME", False), 0, 100, False,
+            atom(connection, "UTF8_STRING", False), &type, &format, &count, &rest, &text);
+        const std::string result = text ? reinterpret_cast<char*>(text) : "";
+        X11<decltype(XFree)>("XFree")(text);
+        return result;
+    };
+    EXPECT_EQ(caption(), "Caption");
+    Host_SetWindowCaption(window, "Größe – 漢字");
+    EXPECT_EQ(caption(), "Größe – 漢字");
+
+    if (!HasFonts()) GTEST_SKIP() << "message boxes need fonts on the display: the package xfonts-base";
+    const std::string before = Host_GetEnvironment("LC_ALL").value_or("");
+    setenv("LC_ALL", "C", 1);
+    std::thread player([] {
+        EXPECT_GT(WaitForDialog().width, 400) << "as wide as its text";
+        Host_PostQuit();
+    });
+    Host_ShowMessage({"Box", "Zwölf Boxkämpfer jagen Viktor quer über den großen Sylter Deich"});
+    player.join();
+    Events(1);
+    before.empty() ? unsetenv("LC_ALL") : setenv("LC_ALL", before.c_str(), 1);
+}
+
 TEST_F(RealWindow, AMessageBoxStaysInFrontWhereSomebodyManagesWindows) {
     if (!HasFonts()) GTEST_SKIP() << "message boxes need fonts on the display: the package xfonts-base";
     const GameDrawing drawing;
@@ -496,11 +548,11 @@ TEST_F(RealWindow, AMessageBoxFindsAnotherWayWithoutFonts) {
         const char *version, *text, *answer;
         int pressed;
     } cases[] = {
-        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit 0", 0},
-        {"4.1.90", "#&#60;b> &#38; \\134 \\303\\266\\012x\\012\n", "echo Copy; exit $ZENITY_EXTRA", 2},
-        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "echo Copy; exit $ZENITY_ESC", 2},
-        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit $ZENITY_ESC", 1},
-        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\\012\n", "exit 1", -1}, // it has no display, for one
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\n", "exit 0", 0},
+        {"4.1.90", "#&#60;b> &#38; \\134 \\303\\266\\012x\n", "echo Copy; exit $ZENITY_EXTRA", 2},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\n", "echo Copy; exit $ZENITY_ESC", 2},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\n", "exit $ZENITY_ESC", 1},
+        {"3.44.0", "#<b> & \\134 \\303\\266\\012x\n", "exit 1", -1}, // it has no display, for one
     };
     for (const auto& test : cases) {
         std::ofstream(program.folder + "/version") << test.version;

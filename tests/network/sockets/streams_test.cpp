@@ -139,6 +139,28 @@ TEST_F(Streams, WhoConnectsAgainLeavesTheOldServer) {
     }
 }
 
+TEST_F(Streams, AChosenPortIsKeptByWhoeverConnectsAgain) {
+    Peer lobby = Bound(HostSocket::TCP), match = Bound(HostSocket::TCP);
+    const int chosen = Bound(HostSocket::TCP).Port();
+    int socket = Ask("network_create_socket_ext", {TCP, chosen});
+    const auto join = [&](const Peer& server) {
+        EXPECT_EQ(Ask("network_connect_raw", {socket, "127.0.0.1", server.Port()}), 0);
+        return PortOf(socket);
+    };
+    const auto sayMuch = [&] {
+        EXPECT_GT(Ask("network_send_raw", {socket, BufferOf(Pattern(6'000'000)), 6'000'000}), 0);
+    };
+    EXPECT_EQ(join(lobby), chosen);
+    EXPECT_EQ(join(lobby), chosen);
+    sayMuch();
+    EXPECT_EQ(join(match), chosen) << "while the last words are on their way to the lobby";
+    sayMuch();
+    Call("network_destroy", {socket});
+    socket = Ask("network_create_socket_ext", {TCP, chosen});
+    EXPECT_NE(join(match), chosen) << "there can be but one connection between two ports";
+    EXPECT_THAT(TakeLog(), HasSubstr("port " + std::to_string(chosen) + " is still in use"));
+}
+
 // Else the next one would hear what was meant for it.
 TEST_F(Streams, ANumberRestsUntilNoEventTellsOfItsOwner) {
     const int socket = NewSocket();
@@ -341,8 +363,10 @@ TEST_F(Streams, WhoHasSentAllItHasToSayMayStillBeAnswered) {
     peer.socket.EndSending();
     EXPECT_THAT(DataOf(Await(2)), ElementsAre("a long", "question"));
     EXPECT_EQ(Ask("network_send_packet", {client, BufferOf("answer"), 6}), 18);
+    Network_Update(); // the game may as well answer in its next step
+    EXPECT_EQ(Ask("network_send_packet", {client, BufferOf("more"), 4}), 16);
     EXPECT_EQ(AwaitOne()["type"], "2");
-    EXPECT_EQ(peer.ReadToEnd(), Packet("answer"));
+    EXPECT_EQ(peer.ReadToEnd(), Packet("answer") + Packet("more"));
 
     // But it keeps nobody out.
     Peer other = Join();

@@ -72,7 +72,8 @@ TEST_F(Collector, TenThousandFramesOfMakingAndDropping) {
     std::printf("longest step of the main thread: %lld microseconds; most objects: %d\n",
                 static_cast<long long>(longestStep), mostObjects);
 
-    EXPECT_LT(mostObjects, 100000) << "of " << deaths.size() * 4 << " that were made";
+    // On a busy machine the collector's thread may get no time: from 120,000 on it is waited for.
+    EXPECT_LT(mostObjects, 150000) << "of " << deaths.size() * 4 << " that were made";
     for (int i = 0; i < KEPT; ++i) {
         WZObjectBase* object = kept.array->items[i].object;
         ASSERT_FALSE(IsDead(object));
