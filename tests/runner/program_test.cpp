@@ -249,9 +249,9 @@ TEST_F(WholeProgram, AWindowClosedWhileTheGameLoadsStaysClosed) {
     const TemporaryFile file(GameThatEndsWith(5));
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     Host_Start(0, nullptr, "test");
+    Host_PostQuit();
     Runner_ParseCommandLine({"zorvane", "-game", file.path});
     Runner_EarlyInit();
-    Host_PostQuit();
     EXPECT_TRUE(Runner_Init());
     EXPECT_FALSE(GameRunning);
     Run_EndGame();
