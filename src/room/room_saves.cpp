@@ -160,11 +160,16 @@ void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
     for (RoomLayer* layer : room.layers)
         Layer_WriteArrangement(*layer, writer);
     const SavedOrder order = OrderOfTurns(room);
+    std::unordered_map<const CInstance*, int32_t> depthChanges;
+    for (const CInstance* instance : DepthChangeList)
+        depthChanges.emplace(instance, int32_t(depthChanges.size()) + 1);
     for (const RoomInstanceList* list : {&room.active, &room.deactivated}) {
         for (const CInstance* instance : *list) {
+            const auto change = depthChanges.find(instance);
             writer(list == &room.active ? instance->sortedDepth : instance->depth,
-                   order.NumberOf(TurnAfterStage(*instance)), DepthChangeList.Contains(instance),
-                   instance->sequencePosition, instance->sequenceDirection);
+                   order.NumberOf(TurnAfterStage(*instance)),
+                   change != depthChanges.end() ? change->second : 0, instance->sequencePosition,
+                   instance->sequenceDirection);
         }
     }
     writer.Count(room.turnsOfTravellers.size());
@@ -180,7 +185,7 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
         Layer_ReadArrangement(*saved.room, layer, reader);
     saved.standings.resize(saved.instances.size());
     for (SavedStanding& standing : saved.standings)
-        reader(standing.sortedDepth, standing.turn, standing.depthChanged, standing.sequencePosition,
+        reader(standing.sortedDepth, standing.turn, standing.depthChange, standing.sequencePosition,
                standing.sequenceDirection);
     if (!reader.Has(SaveLayout::resumed)) return;
     for (int32_t left = reader.ReadCount(2 * NUMBER); left > 0; --left) {
@@ -193,13 +198,13 @@ void Room_ReadArrangement(SavedRoom& saved, SaveReader& reader) {
 
 namespace {
 
-constexpr uint32_t CHANGED_OR_ASLEEP = INSTANCE_OBJECT_CHANGED | INSTANCE_DEACTIVATED;
-
 struct RestoredInstance {
     CInstance* instance;
     SavedStanding standing;
+    bool hasWoken; // in the stage in which it was saved
 };
 int32_t GetTurn(const RestoredInstance& one) { return one.standing.turn; }
+int32_t GetDepthChange(const RestoredInstance& one) { return one.standing.depthChange; }
 
 void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
     GCObjectContainer_Add(instance);
@@ -218,21 +223,27 @@ void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
 }
 
 std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& saved) {
-    std::vector<RestoredInstance> restored, changed;
+    std::vector<RestoredInstance> restored, fallenAsleep, changed;
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
             CInstance_Deserialise(instance);
-            const bool hasChanged = (instance.flags & CHANGED_OR_ASLEEP) == INSTANCE_OBJECT_CHANGED;
-            (hasChanged ? changed : restored).push_back({instance.instance, saved.standings[index]});
+            const bool isAsleep = instance.flags & INSTANCE_DEACTIVATED;
+            const bool wasAsleep = instance.flags & INSTANCE_IN_DEACTIVATED_LIST;
+            auto& list = isAsleep && !wasAsleep                                  ? fallenAsleep
+                         : !isAsleep && instance.flags & INSTANCE_OBJECT_CHANGED ? changed
+                                                                                 : restored;
+            list.push_back({instance.instance, saved.standings[index], wasAsleep && !isAsleep});
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
         }
     }
-    // At the end of the stage, who had changed its object would have gone behind the others of its depth.
+    // As at the end of the stage: who fell asleep in it joins the other sleepers, and who had changed its
+    // object goes behind the others of its depth.
     std::ranges::stable_sort(changed, {}, GetTurn);
     for (RestoredInstance& one : changed)
         one.standing.sortedDepth = one.instance->depth;
+    restored.insert(restored.end(), fallenAsleep.begin(), fallenAsleep.end());
     restored.insert(restored.end(), changed.begin(), changed.end());
     for (const RestoredInstance& one : restored)
         Enter(room, one.instance, one.standing);
@@ -242,15 +253,20 @@ std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& sav
 void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     Room_SetCurrent(&room);
     std::ranges::stable_sort(restored, {}, GetTurn);
-    for (const auto& [instance, standing] : restored) {
+    std::vector<CInstance*> woken;
+    for (const auto& [instance, standing, hasWoken] : restored) {
         instance->AddToIdMap();
         if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
-        if (standing.depthChanged) DepthChangeList.AddLast(instance);
+        if (hasWoken) woken.push_back(instance);
     }
+    std::ranges::stable_sort(restored, {}, GetDepthChange);
+    for (const RestoredInstance& one : restored)
+        if (one.standing.depthChange > 0) DepthChangeList.AddLast(one.instance);
     if (LayersEnabled) Cameras.EnsureStructObject();
     for (const RoomLayer* layer : room.layers)
         if (layer->HasScript()) Layer_MakeScriptInstance();
     Layer_StartRoom(room);
+    Layer_ReturnInstances(room, woken);
     CollisionTree_Rebuild(false);
 }
 

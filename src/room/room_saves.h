@@ -15,8 +15,8 @@
 // Where an instance stands in the lists, and in the sequence that times its sprite.
 struct SavedStanding {
     float sortedDepth = 0;
-    int32_t turn = 0;          // among the instances of its family of objects
-    bool depthChanged = false; // in the stage in which it was saved
+    int32_t turn = 0;        // among the instances of its family of objects
+    int32_t depthChange = 0; // its number among those of the stage in which it was saved, from 1
     float sequencePosition = 0, sequenceDirection = 1;
 };
 // Whether the camera of a view ends with the room.

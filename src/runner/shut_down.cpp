@@ -11,6 +11,7 @@
 #include "graphics/images/gif_writing.h"
 #include "graphics/textures/textures.h"
 #include "graphics/vertex_buffers/vertex_formats.h"
+#include "host/desktop/events.h"
 #include "input/gestures/gestures.h"
 #include "input/input_state.h"
 #include "motion/planning_grids.h"
@@ -61,6 +62,12 @@ void Runner_SaveFiles() {
 
 namespace {
 
+// They were meant for this game. Those that arrive from now on can tell the next one to end before it starts.
+void DropMessages() {
+    Host_SetEventHandler([](const HostEvent&) {});
+    Runner_ProcessMessages();
+}
+
 // In this order. What a routine frees may still be looked at by those before it, never by those behind it.
 constexpr void (*ENDS[])() = {
     // clang-format off
@@ -93,6 +100,7 @@ constexpr void (*ENDS[])() = {
     Runner_FreeGameData,
     GR_Shutdown,
     Runner_DestroyWindow,
+    DropMessages,
     [] { Http_StopAll(); }, // nobody has to look at a window that does nothing
     AsyncEvent_FreeAll,
     Buffer_FreeAll,

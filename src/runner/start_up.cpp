@@ -58,7 +58,7 @@ void Runner_EarlyInit() {
         Highscore_Reset();
         Camera_RegisterFunctions();
         Host_SetEventHandler(Runner_TakeEvent);
-        Runner_ProcessMessages(); // what an earlier game has left
+        Runner_ProcessMessages(); // while there is no window, buttons of gamepads count whoever has the focus
     } catch (const WZZVLException& exception) {
         Exception_ReportUncaught(exception.Value());
     }

@@ -220,7 +220,12 @@ int Exception_Report(const RValue& value) {
     return 1;
 }
 
-void Exception_ReportUncaught(const RValue& value) { Host_Exit(Exception_Report(value)); }
+bool UncaughtPassesOn = false;
+
+void Exception_ReportUncaught(const RValue& value) {
+    if (UncaughtPassesOn) throw; // its callers have just caught it
+    Host_Exit(Exception_Report(value));
+}
 
 // exception_unhandled_handler(function): the game's last word on errors. Answers the function before it.
 void Exception_SetUnhandledHandler(RValue& result, CInstance*, CInstance*, int, RValue* args) {

@@ -70,6 +70,8 @@ void WZZVLException_Create(RValue& out, const char* message, const char* longMes
 // Runs the game's own handler, or shows the report, and answers the exit code.
 int Exception_Report(const RValue& value);
 [[noreturn]] void Exception_ReportUncaught(const RValue& value); // and ends the process with it
+// While a game ends that another one follows: the exception passes on to whoever ends it instead.
+extern bool UncaughtPassesOn;
 void Error_Reset(); // before another game starts
 
 // --- call stacks ---

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/page_coordinates.h"
@@ -121,28 +122,28 @@ void sprite_get_texture(RValue& result, CInstance* self, CInstance*, int, RValue
 // Textures are sent to the device ahead of their use, or taken from it.
 struct Transfer {
     const char* function;
-    void (*move)(TextureD3D* texture);
+    std::vector<int> ids{}; // the number of an element can come from game code, which may free a texture
 
     // False for vector and skeleton sprites, which end a list.
-    bool Move(int32_t index) const {
+    bool Add(int32_t index) {
         const CSprite* sprite = Sprite_Get(index);
         if (!sprite) {
             OutputConsole.Output("%s: Sprite id %d not found\n", function, index);
         } else if (sprite->type == SPRITE_BITMAP) {
             for (int32_t frame = 0; frame < sprite->frameCount; ++frame)
-                MoveTexture(Texture_FromHandle(sprite->GetFrameTexture(frame)));
+                AddTexture(Texture_FromHandle(sprite->GetFrameTexture(frame)));
         } else if (sprite->type == SPRITE_VECTOR) {
             Report("not supported for vector sprites", index);
         } else if (!sprite->skeleton) {
             Report("spine sprite does not have skeleton", index);
         } else {
             for (int page : Skeleton_GetPageTextures(index))
-                if (!MoveTexture(page)) Report("spine sprite atlas texture not valid", index);
+                if (!AddTexture(page)) Report("spine sprite atlas texture not valid", index);
         }
         return !sprite || sprite->type == SPRITE_BITMAP;
     }
 
-    bool MoveAll(const RValue& list) const {
+    bool AddAll(const RValue& list) {
         if (RValue_GetKind(list) != VALUE_ARRAY) {
             OutputConsole.Output("%s: parameter should be array of sprite indices\n", function);
             return false;
@@ -151,40 +152,54 @@ struct Transfer {
             OutputConsole.Output("%s: array parameter invalid\n", function);
             return false;
         }
-        // The number of an element can come from game code, which may change the array.
+        // Or change the array.
         for (int place = 0; place < list.array->length; ++place)
-            if (!Move(RValue_ToInt32(list.array->items[place]))) return false;
+            if (!Add(RValue_ToInt32(list.array->items[place]))) return false;
         return true;
     }
 
-    bool MoveTexture(int id) const {
-        TextureD3D* texture = GR_Texture_GetTexture(id);
-        if (texture) move(texture);
-        return texture;
+    bool AddTexture(int id) {
+        ids.push_back(id);
+        return GR_Texture_GetTexture(id);
     }
     void Report(const char* trouble, int32_t index) const {
         OutputConsole.Output("%s: %s (sprite id %d)\n", function, trouble, index);
+    }
+
+    std::vector<TextureD3D*> Textures() const {
+        std::vector<TextureD3D*> textures;
+        for (int id : ids)
+            if (TextureD3D* texture = GR_Texture_GetTexture(id)) textures.push_back(texture);
+        return textures;
     }
 };
 
 RValue Outcome(bool done) { return RValue::Real(done ? 0 : -1); }
 
 void sprite_prefetch(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Outcome(Transfer{"sprite_prefetch", TextureD3D_Prefetch}.Move(Arg_GetInt32(args, 0)));
+    Transfer sprite{"sprite_prefetch"};
+    result = Outcome(sprite.Add(Arg_GetInt32(args, 0)));
+    TextureD3D_PrefetchAll(sprite.Textures());
 }
 
 void sprite_prefetch_multi(RValue& result, CInstance*, CInstance*, int, RValue* args) {
-    result = Outcome(Transfer{"sprite_prefetch_multi", TextureD3D_Prefetch}.MoveAll(args[0]));
+    Transfer sprites{"sprite_prefetch_multi"};
+    result = Outcome(sprites.AddAll(args[0]));
+    TextureD3D_PrefetchAll(sprites.Textures());
 }
 
 void sprite_flush(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     VertexBuilder_Flush();
-    result = Outcome(Transfer{"sprite_flush", TextureD3D_Flush}.Move(Arg_GetInt32(args, 0)));
+    Transfer sprite{"sprite_flush"};
+    result = Outcome(sprite.Add(Arg_GetInt32(args, 0)));
+    std::ranges::for_each(sprite.Textures(), TextureD3D_Flush);
 }
 
 void sprite_flush_multi(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     VertexBuilder_Flush();
-    result = Outcome(Transfer{"sprite_flush_multi", TextureD3D_Flush}.MoveAll(args[0]));
+    Transfer sprites{"sprite_flush_multi"};
+    result = Outcome(sprites.AddAll(args[0]));
+    std::ranges::for_each(sprites.Textures(), TextureD3D_Flush);
 }
 
 constexpr BuiltinRow TABLE[] = {

@@ -107,15 +107,18 @@ TEST_F(WholeProgram, PlaysOneGameAfterTheOther) {
 }
 
 TEST_F(WholeProgram, AnErrorInItsLastEventsDoesNotKeepTheNextGameFromStarting) {
-    GameBuilder broken;
-    broken.objects = {
-        {.name = "obj",
-         .events = {{"Create", CallCode("game_end")}, {"Other 5", CallCode("@@throw@@", {"\"broken\""})}}}};
-    broken.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
-    const TemporaryFile first(broken.Pack()), second(GameThatEndsWith(6));
-    const Outcome run = RunProgram({"-game", first.path, "-exit", second.path});
-    EXPECT_EQ(run.exitCode, 6);
-    EXPECT_THAT(run.output, AllOf(HasSubstr("broken"), HasSubstr("###game_end###6\n")));
+    const TemporaryFile second(GameThatEndsWith(6));
+    for (const char* lastEvent : {"Other 5", "CleanUp"}) {
+        GameBuilder broken;
+        broken.objects = {{.name = "obj",
+                           .events = {{"Create", CallCode("game_end")},
+                                      {lastEvent, CallCode("@@throw@@", {"\"broken\""})}}}};
+        broken.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+        const TemporaryFile first(broken.Pack());
+        const Outcome run = RunProgram({"-game", first.path, "-exit", second.path});
+        EXPECT_EQ(run.exitCode, 6) << lastEvent;
+        EXPECT_THAT(run.output, AllOf(HasSubstr("broken"), HasSubstr("###game_end###6\n")));
+    }
 }
 
 TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
@@ -246,9 +249,9 @@ TEST_F(WholeProgram, AWindowClosedWhileTheGameLoadsStaysClosed) {
     const TemporaryFile file(GameThatEndsWith(5));
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     Host_Start(0, nullptr, "test");
+    Host_PostQuit();
     Runner_ParseCommandLine({"zorvane", "-game", file.path});
     Runner_EarlyInit();
-    Host_PostQuit();
     EXPECT_TRUE(Runner_Init());
     EXPECT_FALSE(GameRunning);
     Run_EndGame();

@@ -74,6 +74,13 @@ const InstanceSnapshot& Instance_DeactivatedSnapshot() {
 
 // --- many instances ----------------------------------------------------------------------------------------
 
+// Until the stage ends, they are found as they wake.
+void Instance_Activate(std::vector<CInstance*> sleepers) {
+    std::ranges::sort(sleepers, {}, &CInstance::turn);
+    for (CInstance* instance : sleepers)
+        instance->Activate();
+}
+
 void Instance_ActivateWhere(const std::function<bool(CInstance& sleeper)>& isMeant) {
     std::vector<CInstance*> sleepers;
     for (CInstance* instance : Instance_DeactivatedSnapshot()) {
@@ -83,9 +90,7 @@ void Instance_ActivateWhere(const std::function<bool(CInstance& sleeper)>& isMea
         else
             instance->Activate();
     }
-    std::ranges::sort(sleepers, {}, &CInstance::turn); // until the stage ends, they are found as they wake
-    for (CInstance* instance : sleepers)
-        instance->Activate();
+    Instance_Activate(std::move(sleepers));
 }
 
 // --- what a target names -----------------------------------------------------------------------------------

@@ -58,6 +58,7 @@ CInstance* Instance_Furthest(float x, float y, int32_t target);
 // --- sleep ---
 
 void Instance_ActivateTarget(WZObjectBase* self, WZObjectBase* other, int32_t target);
+void Instance_Activate(std::vector<CInstance*> sleepers); // in the order of their turns
 void Instance_ActivateWhere(const std::function<bool(CInstance& sleeper)>& isMeant);
 
 // The living and the deactivated instances of the room, gathered again only after something has changed. A

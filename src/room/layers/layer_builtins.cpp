@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <vector>
 
+#include "object/instances/instance_services.h"
 #include "object/objects.h"
 #include "room/builtin_tables.h"
 #include "room/layers/layer_arguments.h"
@@ -277,10 +278,12 @@ void layer_destroy_instances(RValue& result, CInstance*, CInstance*, int argc, R
 void instance_activate_layer(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     const RoomLayer* layer = Begin(result, 0, argc, 1, args);
     if (!layer) return;
-    for (LayerElement* element = layer->elements.Last(); element; element = element->previous)
+    std::vector<CInstance*> sleepers;
+    for (LayerElement* element : layer->elements)
         if (CInstance* instance = Element_GetInstance(element);
             instance && instance->Has(INSTANCE_DEACTIVATED))
-            instance->Activate();
+            sleepers.push_back(instance);
+    Instance_Activate(std::move(sleepers));
 }
 void instance_deactivate_layer(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     const RoomLayer* layer = Begin(result, 0, argc, 1, args);

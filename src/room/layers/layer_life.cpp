@@ -245,13 +245,15 @@ void Layer_UpdateInstanceDepth(CRoom& room, CInstance& instance) {
 namespace {
 
 void MoveDeactivatedToEnd(RoomLayer& layer) {
-    for (LayerElement *element = layer.elements.Last(), *before; element; element = before) {
-        before = element->previous;
+    std::vector<LayerInstanceElement*> sleepers;
+    for (LayerElement* element : layer.elements) {
         auto* holder = Element_As<LayerInstanceElement>(element);
         if (!holder || !holder->instance) continue;
         holder->isAtEnd = false; // it may have woken
-        if (IsAsleep(*holder->instance)) PutAtEnd(*holder);
+        if (IsAsleep(*holder->instance)) sleepers.push_back(holder);
     }
+    for (LayerInstanceElement* sleeper : sleepers)
+        PutAtEnd(*sleeper);
 }
 
 void Merge(CRoom& room, RoomLayer& layer, RoomLayer& into) {

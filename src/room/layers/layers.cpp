@@ -172,13 +172,14 @@ void Layer_Destroy(CRoom& room, int32_t layerID) {
     layer->deleting = true;
     Layer_DestroyInstances(room, *layer);
 
-    std::vector<CInstance*> newcomers;
+    std::vector<std::pair<int64_t, CInstance*>> left; // with their places
     while (LayerElement* element = layer->elements.First()) {
-        if (CInstance* instance = Element_GetInstance(element)) newcomers.push_back(instance);
+        if (CInstance* instance = Element_GetInstance(element)) left.emplace_back(element->place, instance);
         Layer_RemoveElement(room, *element, false);
     }
     Layer_Drop(room, *layer);
-    for (CInstance* instance : newcomers)
+    std::ranges::sort(left, std::greater(), &std::pair<int64_t, CInstance*>::first); // each joins in front
+    for (const auto& [place, instance] : left)
         if (!instance->Has(INSTANCE_DESTROYED)) Layer_AddInstanceByDepth(room, *instance);
 }
 

@@ -235,6 +235,11 @@ void Run_Start() {
 }
 
 void Run_EndGame() {
+    // A game that is over anyway does not keep the next one from starting.
+    UncaughtPassesOn = !GameRunning && !CommandLine.nextGame.empty();
+    const struct Scope {
+        ~Scope() { UncaughtPassesOn = false; }
+    } scope;
     try {
         EndRoom(true);
         for (size_t index = 0; index < LiveRoomSlots.size(); ++index)
@@ -254,8 +259,7 @@ void Run_EndGame() {
         GC_SetGameRunning(GameRunning); // dispose methods run before a restart, but not after the end
         GC_CollectGenerations(GC_OLDEST_GENERATION);
     } catch (const WZZVLException& exception) {
-        // A game that is over anyway does not keep the next one from starting.
-        if (GameRunning || CommandLine.nextGame.empty()) Exception_ReportUncaught(exception.Value());
+        if (!UncaughtPassesOn) Exception_ReportUncaught(exception.Value());
         ExitCode = Exception_Report(exception.Value());
     }
 }

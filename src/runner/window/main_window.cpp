@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "core/start_value.h"
 #include "graphics/device/device.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
@@ -31,6 +32,7 @@ constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not wor
 bool ResizedByUser = false;
 bool HasQuit = false;
 bool IsLeaving = false;
+const StartValue QuitAtStart(HasQuit, IsLeaving);
 int HeldButtons = 0;
 
 // A touchpad or a remote desktop may let go so soon that no frame would see the click. Then the release waits
@@ -73,7 +75,6 @@ HostWindow* OpenWindow(HostSize size) {
 } // namespace
 
 bool Runner_CreateMainWindow(int width, int height) {
-    HasQuit = IsLeaving = false;
     const HostSize size = FitToScreen({width, height});
     GameDisplay.window = OpenWindow(size);
     if (!GameDisplay.window) {

@@ -218,6 +218,9 @@ TEST_F(LayerFunctions, InstancesSleepMoveAndGoWithTheirLayer) {
     Call("instance_deactivate_layer", {"Actors"});
     EXPECT_EQ(living(), 0);
     played.Frames(1);
+    Call("instance_activate_layer", {"Actors"});
+    EXPECT_EQ(Call("instance_find", {PARENT, 0}).real, FIRST) << "already in the event that wakes them";
+    Call("instance_deactivate_layer", {"Actors"});
     Call("instance_activate_object", {SECOND});
     Call("instance_activate_layer", {"Actors"});
     played.Frames(1);

@@ -229,17 +229,23 @@ TEST_F(Layers, DestroyedLayersTakeTheirInstancesAlong) {
 // Nothing destroys them there: they would wake on no layer, where nobody sees them.
 TEST_F(Layers, DestroyedLayersLeaveSleepersAlone) {
     const int32_t id = live->layers.First()->id;
-    Instance(1)->Deactivate();
-    EndStage();
+    Instance_CreateOnLayer(0, 0, 0, id);
+    const std::array sleepers = {Instance(11), Instance(1)};
+    for (CInstance* sleeper : sleepers) {
+        sleeper->Deactivate();
+        EndStage();
+    }
     Layer_DestroyInstances(*live, *live->layers.First());
     EndStage();
-    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i1]"));
+    EXPECT_THAT(Now(), testing::StartsWith("Actors:0[i11 i1]"));
     Layer_Destroy(*live, id);
     Instance_CreateAtDepth(0, 0, 0, 0);
-    EXPECT_THAT(Now(), testing::StartsWith("@0[i11 i1]"));
-    Instance(1)->Activate();
+    EXPECT_THAT(Now(), testing::StartsWith("@0[i12 "));
+    for (CInstance* sleeper : sleepers)
+        sleeper->Activate();
     EndStage();
-    EXPECT_EQ(CountReached(*live->layers.First()), 2);
+    EXPECT_EQ(CountReached(*live->layers.First()), 3);
+    EXPECT_THAT(Now(), testing::StartsWith("@0[i12 i11 i1]")) << "the same one covers the other";
 }
 
 TEST_F(Layers, EverythingScrollsAndPlays) {

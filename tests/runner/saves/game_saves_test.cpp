@@ -212,6 +212,32 @@ TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustChanged) {
     EXPECT_EQ(std::ranges::adjacent_find(turns, std::greater_equal()), turns.end());
 }
 
+// As after a pause: all that slept behind the menu wake, and the game is saved at once.
+TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustWokenFallenAsleepOrMoved) {
+    PlayedGame played(Eventful());
+    std::vector<CInstance*> walkers, movers;
+    for (CInstance* instance : Object_Get(WALKER)->instances)
+        walkers.push_back(instance);
+    for (CInstance* instance : Object_Get(MOVER)->instances)
+        movers.insert(movers.begin(), instance);
+    ASSERT_GT(walkers.size(), 2u);
+    ASSERT_GT(movers.size(), 1u);
+    for (CInstance* instance : walkers)
+        instance->Deactivate();
+    UpdateActiveLists();
+    for (CInstance* instance : walkers)
+        if (instance != walkers[1]) instance->Activate();
+    movers[0]->Deactivate();
+    for (CInstance* instance : movers)
+        instance->SetDepth(77);
+    const Bytes bytes = Save();
+    UpdateActiveLists();
+    const std::string expected = Describe();
+    ASSERT_TRUE(GameSave_Load(bytes));
+    UpdateActiveLists();
+    EXPECT_EQ(Describe(), expected);
+}
+
 TEST_P(SavedGames, ThatAreCutOffOrDamagedLeaveTheGameAlone) {
     constexpr size_t MARKS = 4 * GLOBAL_MARK_COUNT;
     PlayedGame played(Eventful());
