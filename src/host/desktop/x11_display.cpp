@@ -148,7 +148,9 @@ bool X11_SetWindowCaption(HostWindow* window, const std::string& caption) {
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
 unsigned long X11_GetMessageBoxOwner() {
-    const auto [display, number] = Native(SDL_GL_GetCurrentWindow());
+    HostWindow* game = SDL_GL_GetCurrentWindow();
+    if (!game || !(SDL_GetWindowFlags(game) & SDL_WINDOW_SHOWN)) return 0;
+    const auto [display, number] = Native(game);
     return display && HasManager(display) ? number : 0;
 }
 

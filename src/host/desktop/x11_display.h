@@ -18,9 +18,9 @@ bool X11_SetWindowCaption(HostWindow* window, const std::string& caption);
 
 // By which other programs know the window that the game draws into; 0 where there is none.
 unsigned long X11_GetGameWindow();
-// The same for a message box, which a window manager keeps in front of the game. Without one the window
-// library would add the place of the game's window twice: the box would lie beyond the screen, and the game
-// seem to hang.
+// The same for a message box, which a window manager keeps in front of the game. Without one, or before the
+// game's window is shown, the window library would add the place of that window twice: the box would lie
+// beyond the screen, and the game seem to hang.
 unsigned long X11_GetMessageBoxOwner();
 
 // Without a window manager nobody gives the keys to a dialog either: they would go on to the game, and a

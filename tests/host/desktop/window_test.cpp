@@ -532,6 +532,22 @@ TEST_F(RealWindow, AMessageBoxStaysInFrontWhereSomebodyManagesWindows) {
     EXPECT_THAT(Events(1), testing::Contains("quit"));
 }
 
+TEST_F(RealWindow, AMessageBoxLiesInSightBeforeTheWindowIsShown) {
+    if (!HasFonts()) GTEST_SKIP() << "message boxes need fonts on the display: the package xfonts-base";
+    const WindowManager manager;
+    HostWindow* hidden = Host_CreateWindow({"Loads", {700, 500}, {320, 240}, {}});
+    const SDL_GLContext context = SDL_GL_CreateContext(hidden);
+    std::thread player([] {
+        EXPECT_TRUE(WaitForDialog().inSight);
+        Host_PostQuit();
+    });
+    Host_ShowMessage({"Box", "text"});
+    player.join();
+    SDL_GL_DeleteContext(context);
+    Host_DestroyWindow(hidden);
+    Events(1);
+}
+
 // A slim desktop has no fonts on the X server, in which the window library writes its boxes.
 TEST_F(RealWindow, AMessageBoxFindsAnotherWayWithoutFonts) {
     const auto setFonts = X11<decltype(XSetFontPath)>("XSetFontPath");
