@@ -18,6 +18,7 @@
 #include "room/live_room.h"
 #include "room/room_saves.h"
 #include "runner/frame/room_switching.h"
+#include "runner/frame/update_stages.h"
 #include "runner/loading/game_header.h"
 #include "runner/saves/saved_variables.h"
 
@@ -268,5 +269,6 @@ bool GameSave_Load(std::span<const uint8_t> bytes) {
     }
     Restore(saved);
     ContinueRoom();
+    UpdateActiveLists(); // the stage in which it was saved is over
     return true;
 }

@@ -234,8 +234,7 @@ TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustWokenFallenAsleepOrMoved) {
     UpdateActiveLists();
     const std::string expected = Describe();
     ASSERT_TRUE(GameSave_Load(bytes));
-    UpdateActiveLists();
-    EXPECT_EQ(Describe(), expected);
+    EXPECT_EQ(Describe(), expected) << "before the first event, which may wake others";
 }
 
 TEST_P(SavedGames, ReachThoseWhoSleepInARoomThatRests) {
