@@ -14,10 +14,10 @@ class FrameLayout {
 
     // The paragraph is a text that ends in a zero.
     void AddParagraph(char32_t* text, size_t length) {
-        if (frame.wrap)
-            Wrap(text, length);
-        else
-            AddLine(text, float(font.TextWidth(text, frame.letterSpacing)), 0);
+        if (frame.wrap) return Wrap(text, length);
+        const float width = float(font.TextWidth(text, frame.letterSpacing));
+        AddLine(text, width, 0);
+        widest = std::max(widest, width);
     }
 
     TextSize Finish() {
@@ -47,24 +47,24 @@ class FrameLayout {
         for (char32_t* word = text; word < end;) {
             char32_t* wordEnd = std::find(word, end, U' ');
             const float wordWidth = WidthOf(word, wordEnd);
-            const float before = words > 0 ? betweenWords : 0;
-            if (width + before + wordWidth <= float(frame.width)) {
-                width += before + wordWidth;
+            // The space before the word needs no room: games were laid out by this rule.
+            if (width + wordWidth <= float(frame.width)) {
+                width += wordWidth + (words > 0 ? betweenWords : 0);
                 ++words;
             } else if (words > 0) {
                 word[-1] = 0;
-                AddLine(line, width, words);
+                AddWords(line, word - 1, words, width);
                 line = word;
                 width = wordWidth;
                 words = 1;
             } else { // longer than a line
                 *wordEnd = 0;
-                AddLine(line, wordWidth, 1);
+                AddWords(line, wordEnd, 1, wordWidth);
                 line = wordEnd + 1;
             }
             word = wordEnd + 1;
         }
-        if (line < end) AddLine(line, WidthOf(line, end), words);
+        if (line < end) AddWords(line, end, words, width);
         EndParagraph();
     }
 
@@ -72,9 +72,15 @@ class FrameLayout {
         return font.TextWidthN(text, size_t(end - text), frame.letterSpacing);
     }
 
+    // Several words may reach a little beyond the frame, where they are not to be cut off. So only a single
+    // word that is too long answers a width beyond the frame's.
+    void AddWords(const char32_t* text, const char32_t* end, int32_t words, float runningWidth) {
+        const float width = WidthOf(text, end);
+        AddLine(text, width, words);
+        widest = std::max(widest, words > 1 ? std::min(width, float(frame.width)) : runningWidth);
+    }
     void AddLine(const char32_t* text, float width, int32_t words) {
         list.lines.push_back({.text = text, .y = y, .width = width, .wordCount = words});
-        widest = std::max(widest, width);
         NextLine();
     }
     void NextLine() { y += float(font.GetLineHeight()) + float(frame.lineSpacing); }
@@ -108,8 +114,7 @@ class FrameLayout {
     const CFontZV& font = Text_SelectFont();
     TStringList& list;
     const TextFrame& frame;
-    // The letter before the space has its spacing as well.
-    const float betweenWords = font.TextWidthN(U" ", 1, 0) + 2 * frame.letterSpacing;
+    const float betweenWords = float(font.GetCharWidth(U' ')) + frame.letterSpacing;
     float y = 0, widest = 0;
 };
 

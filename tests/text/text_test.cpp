@@ -299,12 +299,25 @@ TEST(Text, IsLaidOutInFrames) {
               std::pair(1.0f, 2 * line + 9))
         << "a paragraph without words is as high as any other";
 
-    for (const float spacing : {0.0f, 2.0f}) {
-        layOut("a bcd efgh i jk lm nop qr stu v wx yz", {.wrap = true, .letterSpacing = spacing});
+    // The space before a word needs no room. Letters that it pushes out of the frame are not to be cut off.
+    struct Case {
+        const char* text;
+        float spacing;
+        const char* lines;
+        float width;
+    };
+    for (const Case& wanted : {Case{"a bcd efgh i jk", 0, "a bcd|efgh i jk", 8},
+                               {"a b c d e", letter, "a b c d|e", 8},
+                               {"abcdefgh ", 0, "abcdefgh ", 8},
+                               {"a abcdefghi jk", 0, "a|abcdefghi|jk", 9}}) {
+        const auto [width, height] =
+            layOut(wanted.text, {.alignment = FRAME_RIGHT, .wrap = true, .letterSpacing = wanted.spacing});
+        EXPECT_EQ(Joined(list), wanted.lines);
+        EXPECT_EQ(width, wanted.width) << wanted.text;
         for (const TextLine& line : list.lines) {
             const size_t length = std::char_traits<char32_t>::length(line.text);
-            EXPECT_EQ(line.width, Text_SelectFont().TextWidthN(line.text, length, spacing));
-            EXPECT_LE(line.width, 8 * letter);
+            EXPECT_EQ(line.width, Text_SelectFont().TextWidthN(line.text, length, wanted.spacing));
+            EXPECT_EQ(line.xOffset + line.width, 8 * letter) << "all lines end at the same edge";
         }
     }
 }
