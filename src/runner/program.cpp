@@ -43,6 +43,7 @@ void PlayFrames() {
 
 // Answers the command line of the game that comes after this one; empty when none does.
 Words PlayGame(const Words& words) {
+    Host_EndOnSignals(); // before there is a game, nothing has to end in good order
     CommandLine.gameFile = FindDefaultGame();
     Runner_ParseCommandLine(words);
     if (CommandLine.crashDumps) CrashDump_Install(CommandLine.fullCrashDumps, CommandLine.crashDumpFolder);

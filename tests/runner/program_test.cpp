@@ -121,6 +121,27 @@ TEST_F(WholeProgram, AnErrorInItsLastEventsDoesNotKeepTheNextGameFromStarting) {
     }
 }
 
+TEST_F(WholeProgram, EveryGameHasItsLastEventsWhenASignalEndsIt) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // the end of a game needs all of the engine's threads
+    GameBuilder game;
+    game.extensions = {
+        {"System",
+         {{"libc.so.6",
+           "",
+           "",
+           {{"run", "system", packer::ExtensionType::number, {packer::ExtensionType::text}}}}}}};
+    game.objects = {{.name = "obj",
+                     .events = {{"Create", CallCode("run", {"\"kill $PPID\""})},
+                                {"Other 3", CallCode("show_debug_message", {"\"The End\""})}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+    const TemporaryFile file(game.Pack());
+    const auto play = [&] {
+        dup2(2, 1); // where the test looks
+        _exit(StartProgram({"-game", file.path, "-exit", file.path}));
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "The End\n(.*\n)*.*The End\n");
+}
+
 TEST_F(WholeProgram, TheNextGameStartsAsItDoesAlone) {
     const auto set = [](const std::string& function, int value) {
         return "push.i " + std::to_string(value) + "\nconv.i.v\ncall.i " + function + " 1\npopz.v\n";

@@ -52,15 +52,6 @@ void SecureStreams() {
     ChangeUsual(SIGPIPE, SIG_IGN, 0);
 }
 
-// Ctrl+C in the terminal asks the game to end, as closing its window does. One that no longer answers ends at
-// the second time. A terminal that is closed tells so more than once by itself.
-void EndOnSignals() {
-    const auto quit = [](int) { Host_PostQuit(); };
-    ChangeUsual(SIGINT, quit, SA_RESETHAND | SA_RESTART);
-    ChangeUsual(SIGTERM, quit, SA_RESETHAND | SA_RESTART);
-    ChangeUsual(SIGHUP, quit, SA_RESTART);
-}
-
 } // namespace
 
 // --- start and end ----------------------------------------------------------------------------------------
@@ -86,10 +77,18 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
         Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());
     else if (!Host_HasDisplay())
         Host_Log("No display: windows stay invisible\n");
-    EndOnSignals(); // until here there was nothing to end in good order
 }
 
 void Host_Stop() { SDL_Quit(); }
+
+// One that no longer answers ends at the second time. A terminal that is closed tells so more than once by
+// itself.
+void Host_EndOnSignals() {
+    const auto quit = [](int) { Host_PostQuit(); };
+    ChangeUsual(SIGINT, quit, SA_RESETHAND | SA_RESTART);
+    ChangeUsual(SIGTERM, quit, SA_RESETHAND | SA_RESTART);
+    ChangeUsual(SIGHUP, quit, SA_RESTART);
+}
 
 void Host_Exit(int code) {
     std::fflush(nullptr);

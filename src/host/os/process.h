@@ -13,6 +13,9 @@
 // display the start succeeds all the same: there are no windows then, and dialogs answer as cancelled.
 void Host_Start(int argumentCount, char** arguments, const char* windowClass);
 void Host_Stop();
+// Ctrl+C in the terminal asks the game to end, as closing its window does. To be called for each game: the
+// first signal uses it up.
+void Host_EndOnSignals();
 
 // Ends the process at once. Destructors of static objects don't run: other threads may still be using them.
 [[noreturn]] void Host_Exit(int code);
