@@ -186,7 +186,7 @@ TEST(GrowableArrays, DifferInWhatTheyFree) {
 
 TEST(PowersOfTwo, AreTheNextOnes) {
     const uint32_t cases[][2] = {{0, 0}, {1, 1}, {5, 8}, {16, 16}, {17, 32}, {0x80000000, 0x80000000}};
-    for (auto [n, power] : cases)
+    for (const auto& [n, power] : cases)
         EXPECT_EQ(Math_NextPowerOfTwo(n), power);
 }
 
