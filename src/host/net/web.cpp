@@ -72,6 +72,10 @@ class Answer {
             leadsOn = leadsOn || strncasecmp(lines.back().c_str(), "Location:", 9) == 0;
         } else if (const int family = Status() / 100; family != 1 && !(family == 3 && leadsOn)) {
             Announce();
+        } else if (Status() == 303) {
+            // What was asked for is done, and its outcome is to be fetched. The library would repeat the
+            // method.
+            Curl().easy_setopt(handle, CURLOPT_CUSTOMREQUEST, nullptr);
         }
         return headerBytes <= MOST_HEADER_BYTES;
     }
@@ -133,7 +137,9 @@ struct HostWebTransfer::State {
     size_t pieceSize = 0;
 };
 
-// Methods that the library knows are given to it as such, so that a redirect turns a POST into a GET.
+// Methods that the library knows are given to it as such, so that a redirect turns a POST into a GET. Any
+// other stays what it is after 301 and 302, and needs its body there, which the library counts as that of a
+// POST.
 void HostWebTransfer::State::SetMethod(const HostHttpRequest& request) {
     const std::string& method = request.method;
     const bool hasBody = !request.body.empty() || method == "POST" || method == "PUT";
@@ -142,7 +148,9 @@ void HostWebTransfer::State::SetMethod(const HostHttpRequest& request) {
         Set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
         Set(CURLOPT_POSTFIELDS, request.body.empty() ? static_cast<const void*>("") : request.body.data());
     }
-    if (method != (hasBody ? "POST" : "GET")) Set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    if (method == (hasBody ? "POST" : "GET")) return;
+    Set(CURLOPT_CUSTOMREQUEST, method.c_str());
+    if (method != "GET") Set(CURLOPT_POSTREDIR, static_cast<long>(CURL_REDIR_POST_301 | CURL_REDIR_POST_302));
 }
 
 // To the library "Name:" means "leave out your own", and "Name;" is a header without a value.

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "core/consoles.h"
+#include "core/text/text_encodings.h"
 #include "data/buffers/buffer_ranges.h"
 #include "data/buffers/buffer_table.h"
 #include "data/structures/ds_maps.h"
@@ -105,7 +106,8 @@ int PostString(Text url, Text form) {
                                   : -1;
 }
 
-// A "Content-Length" of the map may shorten the body, whose length is negative when it is not known.
+// A "Content-Length" of the map may shorten a buffer's bytes, but is not sent: letters are no bytes, and a
+// redirect may lead to a request without a body. The true length is added where the request is written.
 std::string Http_BuildHeaderBlock(int mapIndex, int& contentLength) {
     ScopedLock lock(DsMutex);
     std::string block;
@@ -113,12 +115,13 @@ std::string Http_BuildHeaderBlock(int mapIndex, int& contentLength) {
     if (!map) return block;
     for (const CDS_MapEntry& entry : *map) {
         const std::string name = Arg_GetString(&entry.key, 0);
-        std::string value = Arg_GetString(&entry.value, 0);
-        if (name == "Content-Length" && RValue_GetKind(entry.value) == VALUE_STRING) {
-            const long long given =
-                std::clamp<long long>(std::strtoll(value.c_str(), nullptr, 10), 0, INT32_MAX);
-            if (contentLength < 0 || given < contentLength) contentLength = static_cast<int>(given);
-            value = std::to_string(contentLength);
+        const std::string value = Arg_GetString(&entry.value, 0);
+        if (UTF8_CompareNoCase(name.c_str(), "Content-Length") == 0) {
+            const char* const text = value.c_str();
+            char* end;
+            const long long given = std::strtoll(text, &end, 10);
+            if (end != text && given >= 0 && given < contentLength) contentLength = static_cast<int>(given);
+            continue;
         }
         // A line end in a player's text must not begin a header of the player's choice.
         std::string line = name + ": " + value;

@@ -4,6 +4,7 @@
 #include <deque>
 #include <list>
 #include <map>
+#include <random>
 #include <unordered_map>
 
 #include "core/byte_reader.h"
@@ -31,7 +32,12 @@ constexpr int64_t ACKNOWLEDGE_AFTER = 1'000'000, RESEND_AFTER = 3'000'000; // mi
 constexpr size_t MOST_PEERS = 512;
 constexpr size_t MOST_RESENDS = 65'536, MOST_RESEND_BYTES = 32 << 20;
 
-uint32_t NextPacketId = 1;
+// Every run begins elsewhere. Its peers may still know the last run's ids, and would drop as duplicates what
+// comes from the same port under the same ones.
+uint32_t NextPacketId() {
+    static uint32_t next = 1 + std::random_device()() % (1U << 30);
+    return next++;
+}
 
 uint32_t ChecksumOf(ByteSpan packet) {
     return CRC32_Buffer(packet.data() + CHECKSUM_SIZE, int32_t(packet.size() - CHECKSUM_SIZE));
@@ -99,7 +105,7 @@ class ResendQueue {
 auto& Resends = *new ResendQueue;
 
 int SendReliably(int socket, std::string host, int port, RelyType type, ByteSpan payload) {
-    RelyResend resend{NextPacketId++, socket, std::move(host), port, {}, Timing_Time()};
+    RelyResend resend{NextPacketId(), socket, std::move(host), port, {}, Timing_Time()};
     std::vector<uint8_t>& packet = resend.packet;
     packet.resize(HEADER_SIZE + payload.size());
     std::ranges::copy(BytesOfWords(0, type, resend.id), packet.begin());
@@ -121,7 +127,7 @@ struct PeerKey {
 class RelyPeer {
   public:
     // False for a duplicate. A packet that comes again is the same to the last byte: another one of the same
-    // id is from a game that was started anew, and counts its packets from 1 again.
+    // id is from a game that was started anew, and counts its packets from 1 again, as older ones do.
     bool Remember(uint32_t id, uint32_t checksum) {
         const auto [place, isNew] = checksums.try_emplace(id, checksum);
         if (!isNew && place->second == checksum) return false;
@@ -220,5 +226,3 @@ void Rely_ForgetSocket(int socket) {
     Peers.erase(Peers.lower_bound({socket}), Peers.lower_bound({socket + 1}));
     Resends.Forget(socket);
 }
-
-void Rely_Reset() { NextPacketId = 1; }

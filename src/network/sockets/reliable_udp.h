@@ -14,4 +14,3 @@ std::optional<ByteSpan> Rely_Unwrap(int socket, ByteSpan datagram, HostAddress s
 
 void Rely_RunTimers(); // every frame
 void Rely_ForgetSocket(int socket);
-void Rely_Reset(); // for the next game, when all sockets are forgotten

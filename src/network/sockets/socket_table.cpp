@@ -122,7 +122,6 @@ void FreeAllSockets() {
     for (int index = 0; index < SlotCount(); ++index)
         FreeSocket(index);
     Slots.clear();
-    Rely_Reset();
 }
 
 // --- the frame's stage ---

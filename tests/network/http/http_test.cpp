@@ -29,6 +29,19 @@ void EchoRequest(Connection& connection) { connection.Write(HttpAnswer(connectio
 
 std::string BodyOf(const std::string& request) { return request.substr(request.find("\r\n\r\n") + 4); }
 
+// "/302/303/" leads on by the first, then by the second. The last answer tells what it was asked.
+void LeadOn(Connection& connection) {
+    const std::string request = connection.ReadRequest();
+    const size_t slash = request.find('/');
+    const std::string path = request.substr(slash, request.find(' ', slash) - slash);
+    if (path != "/")
+        return connection.Write(
+            HttpAnswer("moved", path.substr(1, 3) + " Moved", "Location: " + path.substr(4) + "\r\n"));
+    const std::string heard =
+        request.substr(0, slash) + HeaderOf(request, "Content-Length") + " [" + BodyOf(request) + "]";
+    connection.Write(HttpAnswer("", "200 OK", "X-Heard: " + heard + "\r\n"));
+}
+
 const std::string BROKEN_ANSWER = "HTTP/1.1 200 OK\r\nContent-Length: 99999999999\r\n\r\nhalf";
 
 class Http : public NetworkTest {
@@ -88,6 +101,44 @@ TEST_F(Http, StatusAndHeadersAreThoseOfTheLastAnswer) {
     EXPECT_THAT(Outcome(event), StartsWith("0 200 GET /b "));
     EXPECT_EQ(event.headers["X-Twice"], "first");
     EXPECT_FALSE(event.headers.contains("X-Old"));
+}
+
+TEST_F(Http, RedirectsRepeatWhatIsToBeRepeated) {
+    const WebServer server(LeadOn);
+    struct Case {
+        const char *method, *path, *body, *heard;
+    };
+    for (const auto& [method, path, body, heard] : std::initializer_list<Case>{
+             {"PUT", "/301/", "score", "PUT 5 [score]"},
+             {"PATCH", "/302/308/301/", "score", "PATCH 5 [score]"},
+             {"PUT", "/303/302/", "score", "GET none []"},
+             {"PUT", "/307/302/303/", "score", "GET none []"},
+             {"DELETE", "/302/", "", "DELETE none []"},
+             {"DELETE", "/303/", "", "GET none []"},
+             {"POST", "/308/307/", "score", "POST 5 [score]"},
+             {"POST", "/301/", "score", "GET none []"},
+             {"POST", "/307/302/", "score", "GET none []"},
+             {"GET", "/302/", "score", "GET none []"},
+             {"HEAD", "/302/303/", "", "HEAD none []"},
+         }) {
+        NetworkEvent event = Fetch("http_request", {(server.Url() + path).c_str(), method, -1, body});
+        EXPECT_EQ(event.headers["X-Heard"], heard) << method << path;
+    }
+}
+
+TEST_F(Http, ALengthOfTheGamesOwnShortensBuffersOnly) {
+    const WebServer server(LeadOn);
+    const auto heard = [&](DsMapValue length, const Value& body, const char* path = "/") {
+        const int headers = DsMap_CreateWithValues({length});
+        const std::string url = server.Url() + path;
+        return Fetch("http_request", {url.c_str(), "POST", headers, body}).headers["X-Heard"];
+    };
+    EXPECT_EQ(heard({"Content-Length", "5"}, "score", "/303/"), "GET none []");
+    EXPECT_EQ(heard({"Content-Length", "3"}, "Zo\u00EB"), "POST 4 [Zo\u00EB]");
+    EXPECT_EQ(heard({"Content-Length", 3}, BufferOf("score")), "POST 3 [sco]");
+    EXPECT_EQ(heard({"content-length", "3"}, BufferOf("score")), "POST 3 [sco]");
+    for (const char* length : {"9", "-1", "unknown"})
+        EXPECT_EQ(heard({"Content-Length", length}, BufferOf("score")), "POST 5 [score]");
 }
 
 TEST_F(Http, RequestsSayWhatTheGameWants) {

@@ -1,9 +1,12 @@
 // UDP, plain and reliable.
+#include <cstring>
 #include <random>
+#include <set>
 #include <zlib.h>
 
 #include "network/network_test.h"
 #include "network/sockets/socket.h"
+#include "network/sockets/socket_table.h"
 #include "support/fake_clock.h"
 
 namespace {
@@ -18,6 +21,11 @@ std::string Sealed(const std::string& rest) {
 }
 std::string Reliable(int type, int id, const std::string& payload) {
     return Sealed(Text(BytesOfWords(type, id)) + payload);
+}
+int IdOf(const std::string& packet) {
+    int id;
+    std::memcpy(&id, &packet.at(8), sizeof id);
+    return id;
 }
 
 class Datagrams : public NetworkTest {
@@ -83,14 +91,16 @@ TEST_F(Datagrams, ReliablePacketsAreSentAgainUntilTheyAreAcknowledged) {
     const int socket = ReliableSocket();
     EXPECT_EQ(Send(socket, peer.Port(), "a"), 1);
     EXPECT_EQ(Send(socket, peer.Port(), "b"), 1);
-    const std::string first = Reliable(1, 1, "a"), second = Reliable(1, 2, "b");
-    EXPECT_THAT(After(2.9), ElementsAre(first, second));
+    const std::vector<std::string> sent = After(2.9);
+    const int id = IdOf(sent.at(0));
+    const std::string first = Reliable(1, id, "a"), second = Reliable(1, id + 1, "b");
+    EXPECT_THAT(sent, ElementsAre(first, second));
     EXPECT_THAT(After(0.2), ElementsAre(first)); // one a frame
     EXPECT_THAT(After(0), ElementsAre(second));
 
-    peer.SendTo(PortOf(socket), Reliable(2, 70, Text(BytesOfWords(1))));
+    peer.SendTo(PortOf(socket), Reliable(2, 70, Text(BytesOfWords(id))));
     EXPECT_THAT(After(0), IsEmpty());
-    EXPECT_THAT(After(1.1), ElementsAre(Reliable(2, 3, Text(BytesOfWords(70)))));
+    EXPECT_THAT(After(1.1), ElementsAre(Reliable(2, id + 2, Text(BytesOfWords(70)))));
     EXPECT_THAT(After(2), ElementsAre(second));
 
     // The next socket of this number neither sends the old packets nor knows the old ids.
@@ -99,6 +109,16 @@ TEST_F(Datagrams, ReliablePacketsAreSentAgainUntilTheyAreAcknowledged) {
     EXPECT_THAT(After(10), IsEmpty());
     peer.SendTo(PortOf(socket), Reliable(1, 70, "new"));
     EXPECT_EQ(AwaitOne().data, "new");
+}
+
+// Its peers may still know the ids of the game before it, in this run or in the last.
+TEST_F(Datagrams, TheNextGameSendsUnderOtherIds) {
+    std::set<int> ids{1};
+    for (int game = 0; game < 2; ++game) {
+        Send(ReliableSocket(), peer.Port(), "let me in");
+        EXPECT_TRUE(ids.insert(IdOf(After(0).at(0))).second);
+        FreeAllSockets();
+    }
 }
 
 TEST_F(Datagrams, OnlySoundAndNewPacketsReachTheGame) {
