@@ -207,6 +207,7 @@ void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
 }
 
 HostFrame Host_GetWindowFrame(HostWindow* window) {
+    SDL_PumpEvents(); // a new frame comes with one of them
     HostFrame frame;
     SDL_GetWindowBordersSize(window, &frame.top, &frame.left, &frame.bottom, &frame.right);
     return frame;
