@@ -204,6 +204,7 @@ HostPoint Host_GetWindowPosition(HostWindow* window) {
 void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
     SDL_PumpEvents(); // a new frame comes with one of them, and the place is that of what lies inside
     SDL_SetWindowPosition(window, position.x, position.y);
+    X11_FindMouse(window);
 }
 
 HostFrame Host_GetWindowFrame(HostWindow* window) {

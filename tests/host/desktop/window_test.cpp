@@ -372,6 +372,13 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Host_SetMousePosition({250, 160});
     EXPECT_EQ(Events(1).back(), "move at 50,60");
     EXPECT_EQ(Host_GetMousePosition(), (HostPoint{250, 160}));
+    // The window moves beneath the mouse, by itself and by the player's hand.
+    Host_SetWindowPosition(window, {190, 90});
+    EXPECT_THAT(Events(1), ElementsAre("move at 60,70"));
+    display->Play("search --class TestClass windowmove 180 80");
+    EXPECT_THAT(Events(1), ElementsAre("move at 70,80"));
+    display->Play("click 1");
+    EXPECT_THAT(Events(2), ElementsAre("press 1 at 70,80", "release 1 at 70,80"));
     Host_SetWindowSize(window, {320, 240});
     Host_SetWindowPosition(window, {100, 50});
     Events(1);
