@@ -11,6 +11,7 @@
 #include "object/instance.h"
 #include "object/objects.h"
 #include "packer/description/description.h"
+#include "runner/window/main_window.h"
 #include "script/variables.h"
 #include "support/played_game.h"
 #include "value/collector/collector.h"
@@ -57,6 +58,38 @@ class Match {
   private:
     HostFakeClock clock; // before the game, which takes its seed from the time
     StartedGame game{BatAndBall()};
+};
+
+// In a real window, at the pace of the player.
+class ShownMatch {
+  public:
+    ShownMatch() {
+        unsetenv("SDL_VIDEODRIVER");
+        Host_Start(0, nullptr, "test");
+        Runner_ParseCommandLine({"test", "-game", file.path});
+        Runner_EarlyInit();
+        if (!Runner_Init()) throw std::runtime_error("the game does not start");
+        for (int count = 0; count < 5; ++count)
+            Frame();
+    }
+    ~ShownMatch() {
+        Run_EndGame();
+        Runner_Shutdown();
+        Runner_ResetGlobals();
+        Host_Stop();
+    }
+    ShownMatch(const ShownMatch&) = delete;
+    ShownMatch& operator=(const ShownMatch&) = delete;
+
+    static void Frame() {
+        Run_Frame();
+        Runner_ProcessMessages();
+    }
+
+    TestDisplay display;
+
+  private:
+    const TemporaryFile file{BatAndBall().Pack()};
 };
 
 } // namespace
@@ -136,34 +169,21 @@ TEST(BatAndBall, TenThousandFramesLeaveNothingBehindAndRepeatThemselves) {
 }
 
 TEST(BatAndBall, ThePlayerSteersWithRealKeys) {
-    TestDisplay display;
-    unsetenv("SDL_VIDEODRIVER");
-    const TemporaryFile file(BatAndBall().Pack());
-    Host_Start(0, nullptr, "test");
-    Runner_ParseCommandLine({"test", "-game", file.path});
-    Runner_EarlyInit();
-    ASSERT_TRUE(Runner_Init());
-    const auto frame = [] {
-        Run_Frame();
-        Runner_ProcessMessages();
-    };
-    for (int count = 0; count < 5; ++count)
-        frame();
-
+    ShownMatch match;
     CInstance* bat = &The(OBJECT_PLAYER);
     const auto hold = [&](const char* key, double limit) {
-        display.Play(std::string("keydown ") + key);
+        match.display.Play(std::string("keydown ") + key);
         for (int count = 0; count < 60 && Own(*bat, "vspd") != limit; ++count) {
             const double before = Own(*bat, "vspd");
-            frame();
+            match.Frame();
             EXPECT_LE(std::abs(Own(*bat, "vspd") - before), 1);
             The(OBJECT_BALL).SetPosition(512, 384); // nobody scores meanwhile
             bat->SetPosition(64, 384);
         }
         EXPECT_EQ(Own(*bat, "vspd"), limit);
-        display.Play(std::string("keyup ") + key);
+        match.display.Play(std::string("keyup ") + key);
         for (int count = 0; count < 60 && Own(*bat, "vspd") != 0; ++count) {
-            frame();
+            match.Frame();
             The(OBJECT_BALL).SetPosition(512, 384);
             bat->SetPosition(64, 384);
         }
@@ -173,12 +193,25 @@ TEST(BatAndBall, ThePlayerSteersWithRealKeys) {
     hold("Down", 16);
 
     EXPECT_TRUE(GameRunning);
-    display.Play("keydown alt keydown F4 keyup F4 keyup alt");
+    match.display.Play("keydown alt keydown F4 keyup F4 keyup alt");
     for (int count = 0; count < 60 && GameRunning; ++count)
-        frame();
+        match.Frame();
     EXPECT_FALSE(GameRunning);
-    Run_EndGame();
-    Runner_Shutdown();
-    Runner_ResetGlobals();
-    Host_Stop();
+}
+
+// It stands still then, and could not draw another.
+TEST(BatAndBall, AResizedWindowKeepsItsPictureWhileThePlayerIsElsewhere) {
+    ShownMatch match;
+    for (int count = 0; count < 600 && !GameDisplay.focused; ++count) // the display is still about to tell
+        match.Frame();
+    const HostSize before = GameDisplay.windowSize, after = {700, 500};
+    Runner_TakeEvent({.kind = HostEventKind::focusLost});
+    Runner_TakeEvent({.kind = HostEventKind::sizingEnd, .size = after});
+    for (int count = 0; count < 20; ++count)
+        match.Frame();
+    EXPECT_EQ(GameDisplay.windowSize, before);
+    Runner_TakeEvent({.kind = HostEventKind::focusGained});
+    for (int count = 0; count < 2; ++count)
+        match.Frame();
+    EXPECT_EQ(GameDisplay.windowSize, after);
 }

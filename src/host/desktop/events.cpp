@@ -142,6 +142,9 @@ void TakeWindowEvent(HostWindow* window, const SDL_WindowEvent& from) {
     case SDL_WINDOWEVENT_EXPOSED:
         exposed = true;
         break;
+    case SDL_WINDOWEVENT_MOVED:
+        X11_FindMouse(window);
+        break;
     case SDL_WINDOWEVENT_SIZE_CHANGED:
         TakeSize(window, from);
         break;

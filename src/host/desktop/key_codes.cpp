@@ -49,6 +49,7 @@ constexpr KeyRow KEYS[] = {
     {SDL_SCANCODE_BACKSLASH, 220, '\\'},
     {SDL_SCANCODE_RIGHTBRACKET, 221, ']'},
     {SDL_SCANCODE_APOSTROPHE, 222, '\''},
+    {SDL_SCANCODE_EQUALS, 187, '+'}, // many layouts give it a key, and "=" none
 
     {SDL_SCANCODE_0, 48, 0},
     {SDL_SCANCODE_1, 49, 0},
@@ -167,16 +168,37 @@ constexpr struct {
     {102, KEY_RIGHT}, {103, 36}, {104, KEY_UP},  {105, 33}, {110, 46},
 };
 
+bool IsLetter(int key) { return key >= 'A' && key <= 'Z'; }
+
+// The number of what the key there types in the player's layout; 0 if that is no letter or mark of ours.
+int KeyFromCharacter(SDL_Scancode scancode) {
+    for (const KeyRow& row : KEYS)
+        if (row.types && row.types == SDL_GetKeyFromScancode(scancode)) return row.key;
+    return 0;
+}
+
+// The number itself, unless a key has it for what it types. Then that one's place has a number to spare, if
+// no third key has taken it in turn.
+int FindFreeKey(int key) {
+    for (const KeyRow& row : KEYS)
+        if (row.types && KeyFromCharacter(row.scancode) == key) return FindFreeKey(row.key);
+    return key;
+}
+
+int KeyFromPlace(const KeyRow& place) {
+    if (!place.types) return place.key;
+    // Without Latin letters in the layout, games still need the keys that would have them.
+    const bool isLatin = SDL_GetScancodeFromKey('a') != SDL_SCANCODE_UNKNOWN;
+    const int typed = isLatin || !IsLetter(place.key) ? KeyFromCharacter(place.scancode) : 0;
+    if (typed) return typed;
+    return isLatin && !IsLetter(place.key) ? FindFreeKey(place.key) : place.key;
+}
+
 } // namespace
 
 int Host_KeyFromScancode(int scancode) {
-    for (const KeyRow& place : KEYS) {
-        if (place.scancode != scancode) continue;
-        if (place.types)
-            for (const KeyRow& row : KEYS)
-                if (row.types && row.types == SDL_GetKeyFromScancode(place.scancode)) return row.key;
-        return place.key; // the player's layout has no letter of ours there: the place decides
-    }
+    for (const KeyRow& place : KEYS)
+        if (place.scancode == scancode) return KeyFromPlace(place);
     return 0;
 }
 
@@ -184,7 +206,13 @@ int Host_ScancodeFromKey(int key) {
     if (key >= KEY_SHIFT && key <= KEY_ALT) key = KEY_LEFT_SHIFT + 2 * (key - KEY_SHIFT);
     for (const KeyRow& row : KEYS) {
         if (row.key != key) continue;
-        const SDL_Scancode typing = row.types ? SDL_GetScancodeFromKey(row.types) : SDL_SCANCODE_UNKNOWN;
+        if (!row.types) return row.scancode;
+        // The key that types it, unless that one is a letter's to games.
+        const SDL_Scancode typing = SDL_GetScancodeFromKey(row.types);
+        const int typed = Host_KeyFromScancode(typing);
+        if (typing != SDL_SCANCODE_UNKNOWN && (typed == key || !IsLetter(typed))) return typing;
+        for (const KeyRow& place : KEYS)
+            if (place.types && KeyFromPlace(place) == key) return place.scancode;
         return typing != SDL_SCANCODE_UNKNOWN ? typing : row.scancode;
     }
     return 0;

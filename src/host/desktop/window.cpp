@@ -204,9 +204,11 @@ HostPoint Host_GetWindowPosition(HostWindow* window) {
 void Host_SetWindowPosition(HostWindow* window, HostPoint position) {
     SDL_PumpEvents(); // a new frame comes with one of them, and the place is that of what lies inside
     SDL_SetWindowPosition(window, position.x, position.y);
+    X11_FindMouse(window);
 }
 
 HostFrame Host_GetWindowFrame(HostWindow* window) {
+    SDL_PumpEvents(); // a new frame comes with one of them
     HostFrame frame;
     SDL_GetWindowBordersSize(window, &frame.top, &frame.left, &frame.bottom, &frame.right);
     return frame;

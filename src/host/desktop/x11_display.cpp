@@ -111,6 +111,7 @@ void X11_CoverBareScreen(HostWindow* window) {
     const auto place = X11<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
     if (place && SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen) == 0)
         place(display, number, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
+    X11_FindMouse(window);
 }
 
 std::optional<HostSize> X11_GetWindowSize(HostWindow* window) {
@@ -132,6 +133,18 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
         !translate(display, number, DefaultRootWindow(display), 0, 0, &place.x, &place.y, &under))
         return {};
     return place;
+}
+
+void X11_FindMouse(HostWindow* window) {
+    const auto [display, number] = Native(window);
+    if (!display || SDL_GetMouseFocus() != window) return;
+    // Behind all that is under way, as if the mouse had moved.
+    XEvent event{.xmotion = {.type = MotionNotify, .window = number, .same_screen = True}};
+    XMotionEvent& mouse = event.xmotion;
+    if (X11<decltype(XQueryPointer)>("XQueryPointer")(display, number, &mouse.root, &mouse.subwindow,
+                                                      &mouse.x_root, &mouse.y_root, &mouse.x, &mouse.y,
+                                                      &mouse.state))
+        X11<decltype(XSendEvent)>("XSendEvent")(display, number, False, NoEventMask, &event);
 }
 
 bool X11_SetWindowCaption(HostWindow* window, const std::string& caption) {
@@ -178,6 +191,7 @@ X11_Visit::~X11_Visit() {
 void X11_CoverBareScreen(HostWindow*) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
+void X11_FindMouse(HostWindow*) {}
 bool X11_SetWindowCaption(HostWindow*, const std::string&) { return false; }
 unsigned long X11_GetGameWindow() { return 0; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }

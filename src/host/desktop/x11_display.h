@@ -12,6 +12,10 @@ void X11_CoverBareScreen(HostWindow* window);
 std::optional<HostSize> X11_GetWindowSize(HostWindow* window);
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window);
 
+// After the window has moved. The library notes where the mouse is in it only when the mouse moves, and would
+// give the next click its old place.
+void X11_FindMouse(HostWindow* window);
+
 // Window managers show it. By the library they would get no more than its bytes, each as a letter of its own.
 // False on another kind of display.
 bool X11_SetWindowCaption(HostWindow* window, const std::string& caption);

@@ -93,7 +93,10 @@ void Collect() {
     GC_CollectGenerations(-1);
 }
 
-bool IsFrozen() { return GameOptions_FreezeWhenInactive && !GameDisplay.focused && Host_HasDisplay(); }
+// A session with other players goes on.
+bool IsFrozen() {
+    return GameOptions_FreezeWhenInactive && !GameDisplay.focused && Host_HasDisplay() && !Hook;
+}
 
 constexpr FrameFunctions FRAME_FUNCTIONS = {Run_Step,  BeginStep,         ApplyQueuedLoad,
                                             ReadInput, Run_Update,        Run_Draw,
@@ -141,7 +144,10 @@ namespace {
 
 void ApplyWindowSize() {
     int& countdown = GameDisplay.resetCountdown;
-    if (countdown > 1) {
+    // The reset empties the picture, and a frozen game draws no other. At 1 no frame would be shown.
+    if (countdown > 0 && countdown <= 2 && IsFrozen()) {
+        countdown = 2;
+    } else if (countdown > 1) {
         Window_ApplyPendingSize();
         --countdown;
     } else if (countdown == 1) {

@@ -30,6 +30,7 @@ namespace {
 constexpr int FRAMES_UNTIL_RESIZED = 10; // a size that still changes is not worth a new back buffer
 
 bool ResizedByUser = false;
+HostSize PlayersSize; // the last one that the player has given the window
 bool HasQuit = false;
 bool IsLeaving = false;
 const StartValue QuitAtStart(HasQuit, IsLeaving);
@@ -97,6 +98,7 @@ void Runner_DestroyWindow() {
     FreshButtons.reset();
     LateReleases.clear();
     ResizedByUser = false;
+    PlayersSize = {};
 }
 
 void Runner_ResendWindowIcons() {
@@ -121,12 +123,16 @@ void Close() {
 void KeepNewSize(HostSize size) {
     ResizedByUser = true;
     GameDisplay.skipReposition = true; // it stays where the user has it
-    GameDisplay.pendingSize = size;
+    GameDisplay.pendingSize = PlayersSize = size;
     GameDisplay.resetCountdown = FRAMES_UNTIL_RESIZED;
 }
 
 // Also tells of sizes that the engine itself has chosen.
 void TakeSize(const HostEvent& event) {
+    // The reset for the player's last size may still be to come, as it waits for a frozen game. It would give
+    // the window that size back.
+    if (event.sizing && GameDisplay.resetCountdown != 0 && GameDisplay.pendingSize == PlayersSize)
+        return KeepNewSize(event.size);
     const bool isNews = event.size != GameDisplay.windowSize && event.size.width > 0 && event.size.height > 0;
     if (event.sizing || !isNews || GameDisplay.resizing || GameDisplay.resetCountdown != 0) return;
     if (!GameDisplay.fullscreenWanted && !GameDisplay.fullscreenActive)

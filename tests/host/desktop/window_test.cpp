@@ -274,6 +274,45 @@ TEST_F(RealWindow, KeysAndMouseArriveInOrderWithTheNumbersThatGamesKnow) {
     }
 }
 
+TEST_F(RealWindow, KeysForMarksHaveNumbersOfTheirOwnInEveryLayout) {
+    constexpr SDL_Scancode PLACES[] = {SDL_SCANCODE_GRAVE,
+                                       SDL_SCANCODE_MINUS,
+                                       SDL_SCANCODE_EQUALS,
+                                       SDL_SCANCODE_LEFTBRACKET,
+                                       SDL_SCANCODE_RIGHTBRACKET,
+                                       SDL_SCANCODE_SEMICOLON,
+                                       SDL_SCANCODE_APOSTROPHE,
+                                       SDL_SCANCODE_BACKSLASH,
+                                       SDL_SCANCODE_COMMA,
+                                       SDL_SCANCODE_PERIOD,
+                                       SDL_SCANCODE_SLASH,
+                                       SDL_SCANCODE_W,
+                                       SDL_SCANCODE_I};
+    const struct {
+        const char* layout;
+        std::vector<int> keys;
+    } cases[] = {
+        {"no", {192, 187, 220, 219, 221, 186, 191, 222, 188, 190, 189, 'W', 'I'}},
+        {"de", {192, 191, 221, 219, 187, 186, 222, 220, 188, 190, 189, 'W', 'I'}},
+        {"tr", {192, 187, 189, 219, 221, 186, 'I', 188, 220, 191, 190, 'W', 'I'}}, // with and without a dot
+        {"il", {186, 189, 187, 221, 219, 186, 188, 220, 188, 190, 190, 'W', 'I'}},
+        {"us", {192, 189, 187, 219, 221, 186, 222, 220, 188, 190, 191, 'W', 'I'}},
+    };
+    for (const auto& [layout, keys] : cases) {
+        ASSERT_EQ(std::system((std::string("setxkbmap ") + layout).c_str()), 0);
+        std::vector<int> found;
+        for (int tries = 0; found != keys && tries < 600; ++tries) { // it takes a moment to get here
+            Events(0);
+            found.clear();
+            for (const SDL_Scancode place : PLACES)
+                found.push_back(Host_KeyFromScancode(place));
+        }
+        EXPECT_EQ(found, keys) << layout;
+        for (const int key : keys)
+            EXPECT_EQ(Host_KeyFromScancode(Host_ScancodeFromKey(key)), key) << layout;
+    }
+}
+
 TEST_F(RealWindow, TheStateOfTheKeysMovesWithTheEvents) {
     display->Play("keydown Left keydown Shift_R keyup Left");
     HostEvent event;
@@ -333,6 +372,13 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Host_SetMousePosition({250, 160});
     EXPECT_EQ(Events(1).back(), "move at 50,60");
     EXPECT_EQ(Host_GetMousePosition(), (HostPoint{250, 160}));
+    // The window moves beneath the mouse, by itself and by the player's hand.
+    Host_SetWindowPosition(window, {190, 90});
+    EXPECT_THAT(Events(1), ElementsAre("move at 60,70"));
+    display->Play("search --class TestClass windowmove 180 80");
+    EXPECT_THAT(Events(1), ElementsAre("move at 70,80"));
+    display->Play("click 1");
+    EXPECT_THAT(Events(2), ElementsAre("press 1 at 70,80", "release 1 at 70,80"));
     Host_SetWindowSize(window, {320, 240});
     Host_SetWindowPosition(window, {100, 50});
     Events(1);

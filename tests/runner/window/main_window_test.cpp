@@ -57,6 +57,8 @@ TEST(MainWindow, OnlySizesThatThePlayerHasChosenAreHis) {
     Runner_TakeEvent(sized);
     EXPECT_TRUE(GameDisplay.skipReposition);
     EXPECT_EQ(GameDisplay.pendingSize, sized.size);
+    Runner_TakeEvent({.kind = HostEventKind::size, .size = {500, 400}, .sizing = true});
+    EXPECT_EQ(GameDisplay.pendingSize, (HostSize{500, 400})) << "the window would go back to the old one";
 }
 
 TEST(MainWindow, TheMouseStaysInAnEnlargedViewUpToItsEdges) {
