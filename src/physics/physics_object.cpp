@@ -114,6 +114,10 @@ float InertiaAboutCentre(const b2MassData& data) {
     return data.I - data.mass * b2Dot(data.center, data.center);
 }
 
+bool IsSame(const b2MassData& one, const b2MassData& other) {
+    return one.mass == other.mass && one.center == other.center && one.I == other.I;
+}
+
 } // namespace
 
 // The library's own sum ends the program on a shape without area, and on a small one far from the origin,
@@ -139,7 +143,10 @@ void CPhysicsObject::SetMassData(float mass, b2Vec2 centre, float inertia) {
                          "m_I > 0.0f"))
         return;
     GiveMass(data);
-    body->SetAwake(true);
+    // One that begins asleep gets its masses at its beginning, and games set the same ones in every step.
+    b2MassData now;
+    body->GetMassData(&now);
+    if (!isNew && !IsSame(now, previousMass)) body->SetAwake(true);
 }
 
 void CPhysicsObject::GiveMass(const b2MassData& data) {

@@ -61,7 +61,7 @@ class CPhysicsObject : public EngineObject {
     void ApplyLocalImpulse(b2Vec2 point, b2Vec2 impulse);
     void ApplyAngularImpulse(float impulse);
     void ApplyTorque(float torque);
-    void SetMassData(float mass, b2Vec2 centre, float inertia);
+    void SetMassData(float mass, b2Vec2 centre, float inertia); // only when it really changes
 
     void SetType(b2BodyType type);
     void SetFixedRotation(bool on);
@@ -77,6 +77,7 @@ class CPhysicsObject : public EngineObject {
     const b2Vec2 offset; // of the instance from the body's origin, in pixels, before turning
     b2Vec2 previous;     // where the body was before the last frame's steps
     float previousAngle = 0;
+    b2MassData previousMass{}; // in the last frame's steps
     // Made since the last step. A static one counts as new again when game code has moved or changed it.
     bool isNew = true;
 

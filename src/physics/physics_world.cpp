@@ -102,6 +102,7 @@ void CPhysicsWorld::PrepareBodies() {
         CPhysicsObject& object = CPhysicsObject::Of(*body);
         object.previous = body->GetPosition();
         object.previousAngle = body->GetAngle();
+        body->GetMassData(&object.previousMass);
         body = body->GetNext();
         if (object.instance.Has(INSTANCE_DESTROYED)) Instance_FreePhysicsBody(&object.instance);
     }

@@ -132,6 +132,19 @@ TEST_F(Bodies, SleepersAreTouchedWithoutHearingOfIt) {
     }
 }
 
+TEST_F(Bodies, SleepOnUntilTheirMassesReallyChange) {
+    packer::GameBuilder description = Describe();
+    description.objects[BOX].physics->awake = false;
+    Start(description);
+    CInstance* icicle = Make(BOX, 100, 100);
+    for (const auto& [mass, sleeps] : {std::pair{5, 1}, {5, 1}, {9, 0}}) {
+        CallAs(icicle, "physics_set_density", {0, 0.7}); // which alone wakes nobody
+        CallAs(icicle, "physics_mass_properties", {mass, 3.3, 0, 100});
+        EXPECT_EQ(Get(icicle, "phy_sleeping"), sleeps) << mass;
+        game->Frames(1);
+    }
+}
+
 TEST_F(Bodies, ForcesOfAPauseEndWithTheirFrame) {
     Start();
     Call("physics_world_gravity", {0, 0});

@@ -4,7 +4,6 @@
 #include <climits>
 #include <cstring>
 #include <tremor/ivorbisfile.h>
-#include <vector>
 
 #include "audio/audio.h"
 #include "core/byte_reader.h"
@@ -131,31 +130,31 @@ size_t OggDecoder::Read(std::span<int16_t> samples, bool loop, std::string& faul
 
 namespace {
 
-// Piece by piece: the length is only what the file claims, and must not decide how much memory is taken.
-std::vector<int16_t> ReadAll(OggDecoder& decoder, size_t expected) {
-    std::vector<int16_t> samples;
+// The length is only what the file claims, and must not decide how much memory is taken. Music gets a block
+// of its full length at once, which spares it a second copy; a file that claims to hold far more than music
+// does has to fill a smaller one first.
+OwnedBlock<void> DecodeIntoBlock(OggDecoder& decoder, size_t packedBytes, size_t expectedBytes, int& bytes) {
+    constexpr size_t MOST_UNPACKED = 100; // from a byte of music
+    size_t room = std::min(expectedBytes, MOST_UNPACKED * packedBytes), used = 0;
+    OwnedBlock<void> block(MemoryManager_AllocRaw(room + 1, false));
     std::string fault;
-    for (bool more = true; more && samples.size() < expected;) {
-        const size_t before = samples.size(), wanted = std::min<size_t>(OGG_CHUNK_SAMPLES, expected - before);
-        samples.resize(before + wanted);
-        const size_t count = decoder.Read(std::span(samples).subspan(before), false, fault);
-        samples.resize(before + count);
-        more = count == wanted;
+    while (block) {
+        const std::span samples(static_cast<int16_t*>(block.get()), room / sizeof(int16_t));
+        used += decoder.Read(samples.subspan(used / sizeof(int16_t)), false, fault) * sizeof(int16_t);
+        if (used < room || room == expectedBytes) break;
+        room = expectedBytes;
+        OwnedBlock<void> whole(MemoryManager_AllocRaw(room + 1, false));
+        if (whole) std::memcpy(whole.get(), block.get(), used);
+        block = std::move(whole);
     }
     if (!fault.empty()) OutputConsole.Output("%s", fault.c_str());
-    return samples;
-}
-
-OwnedBlock<void> DecodeIntoBlock(OggDecoder& decoder, int expectedBytes, int& bytes) {
-    try {
-        const std::vector<int16_t> samples = ReadAll(decoder, expectedBytes / sizeof(int16_t));
-        bytes = static_cast<int>(samples.size() * sizeof(int16_t));
-        OwnedBlock<void> block(MemoryManager_AllocRaw(bytes + 1, false));
-        if (block && bytes > 0) std::memcpy(block.get(), samples.data(), bytes);
-        return block;
-    } catch (const std::bad_alloc&) {
-        return nullptr;
+    bytes = static_cast<int>(used);
+    if (!block || used == room) return block;
+    if (void* fitting = MemoryManager_Realloc(block.get(), used + 1)) {
+        block.release();
+        block.reset(fitting);
     }
+    return block;
 }
 
 } // namespace
@@ -173,7 +172,7 @@ ALname DecompressOgg(const OggSource& source) {
     }
     const auto expected = static_cast<int>(std::min(decoder.Length(), MOST_FRAMES) * decoder.Channels() * 2);
     int bytes = 0;
-    OwnedBlock<void> block = DecodeIntoBlock(decoder, expected, bytes);
+    OwnedBlock<void> block = DecodeIntoBlock(decoder, source.bytes.size(), expected, bytes);
     if (!block) {
         OutputConsole.Output("ERROR: failed to allocate buffer of %d bytes for sound %s\n", expected, name);
         return 0;
