@@ -201,18 +201,20 @@ namespace {
 struct RestoredInstance {
     CInstance* instance;
     SavedStanding standing;
-    bool hasWoken; // in the stage in which it was saved
+    uint32_t flags; // of its save: they tell what was to happen at the end of the stage
 };
 int32_t GetTurn(const RestoredInstance& one) { return one.standing.turn; }
 int32_t GetDepthChange(const RestoredInstance& one) { return one.standing.depthChange; }
 
-void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
+// Where it stood. Events that begin or end the room may be half-way through its lists.
+void Enter(CRoom& room, const RestoredInstance& one) {
+    const auto& [instance, standing, flags] = one;
     GCObjectContainer_Add(instance);
     // Older saves have one turn for all whose object had just changed.
     instance->turn = standing.turn == INT32_MAX ? Instance_NextTurn() : standing.turn;
     instance->sequencePosition = instance->sequencePositionPrevious = standing.sequencePosition;
     instance->sequenceDirection = standing.sequenceDirection;
-    if (instance->Has(INSTANCE_DEACTIVATED)) {
+    if (flags & INSTANCE_IN_DEACTIVATED_LIST) {
         room.deactivated.AddLast(instance);
         instance->Set(INSTANCE_IN_DEACTIVATED_LIST);
         return;
@@ -223,41 +225,40 @@ void Enter(CRoom& room, CInstance* instance, const SavedStanding& standing) {
 }
 
 std::vector<RestoredInstance> RestoreInstances(CRoom& room, const SavedRoom& saved) {
-    std::vector<RestoredInstance> restored, fallenAsleep, changed;
+    std::vector<RestoredInstance> restored;
     for (size_t index = 0; index < saved.instances.size(); ++index) {
         const SavedInstance& instance = saved.instances[index];
         if (!instance.IsDead()) {
             CInstance_Deserialise(instance);
-            const bool isAsleep = instance.flags & INSTANCE_DEACTIVATED;
-            const bool wasAsleep = instance.flags & INSTANCE_IN_DEACTIVATED_LIST;
-            auto& list = isAsleep && !wasAsleep                                  ? fallenAsleep
-                         : !isAsleep && instance.flags & INSTANCE_OBJECT_CHANGED ? changed
-                                                                                 : restored;
-            list.push_back({instance.instance, saved.standings[index], wasAsleep && !isAsleep});
+            restored.push_back({instance.instance, saved.standings[index], instance.flags});
+            Enter(room, restored.back());
         } else if (const LayerInstanceElement* place = Layer_FindInstanceElement(&room, instance.id)) {
             Layer_DestroyElement(&room, place->id, true, false);
         }
     }
-    // As at the end of the stage: who fell asleep in it joins the other sleepers, and who had changed its
-    // object goes behind the others of its depth.
-    std::ranges::stable_sort(changed, {}, GetTurn);
-    for (RestoredInstance& one : changed)
-        one.standing.sortedDepth = one.instance->depth;
-    restored.insert(restored.end(), fallenAsleep.begin(), fallenAsleep.end());
-    restored.insert(restored.end(), changed.begin(), changed.end());
-    for (const RestoredInstance& one : restored)
-        Enter(room, one.instance, one.standing);
     return restored;
+}
+
+// Into the lists of its object, or those of the stage, whose end will put it there.
+void JoinLists(const RestoredInstance& one) {
+    CInstance* instance = one.instance;
+    const bool hasChanged = one.flags & INSTANCE_OBJECT_CHANGED;
+    const bool wasAsleep = one.flags & INSTANCE_IN_DEACTIVATED_LIST;
+    if (hasChanged) ChangedObjectList.AddLast(instance);
+    instance->Set(INSTANCE_OBJECT_CHANGED, hasChanged);
+    if (wasAsleep != instance->Has(INSTANCE_DEACTIVATED)) ActivationChangeList.AddLast(instance);
+    if (hasChanged || wasAsleep)
+        instance->changeTurn = Instance_NextTurn();
+    else if (instance->object)
+        Object_AddInstance(instance->object, instance);
 }
 
 void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     Room_SetCurrent(&room);
     std::ranges::stable_sort(restored, {}, GetTurn);
-    std::vector<CInstance*> woken;
-    for (const auto& [instance, standing, hasWoken] : restored) {
-        instance->AddToIdMap();
-        if (instance->IsAlive() && instance->object) Object_AddInstance(instance->object, instance);
-        if (hasWoken) woken.push_back(instance);
+    for (const RestoredInstance& one : restored) {
+        one.instance->AddToIdMap();
+        JoinLists(one);
     }
     std::ranges::stable_sort(restored, {}, GetDepthChange);
     for (const RestoredInstance& one : restored)
@@ -266,8 +267,12 @@ void Run(CRoom& room, std::vector<RestoredInstance> restored) {
     for (const RoomLayer* layer : room.layers)
         if (layer->HasScript()) Layer_MakeScriptInstance();
     Layer_StartRoom(room);
-    Layer_ReturnInstances(room, woken);
     CollisionTree_Rebuild(false);
+    // Who has woken is not yet among those that it looks at, and who has changed meets the others first.
+    for (CInstance* instance : ChangedObjectList)
+        CollisionTree_Insert(instance);
+    for (CInstance* instance : ActivationChangeList)
+        CollisionTree_Insert(instance);
 }
 
 } // namespace

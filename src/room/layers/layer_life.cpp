@@ -249,8 +249,9 @@ void MoveDeactivatedToEnd(RoomLayer& layer) {
     for (LayerElement* element : layer.elements) {
         auto* holder = Element_As<LayerInstanceElement>(element);
         if (!holder || !holder->instance) continue;
-        holder->isAtEnd = false; // it may have woken
-        if (IsAsleep(*holder->instance)) sleepers.push_back(holder);
+        holder->isAtEnd = false;
+        // Whoever has just woken stands there until the stage ends.
+        if (holder->instance->Has(INSTANCE_IN_DEACTIVATED_LIST)) sleepers.push_back(holder);
     }
     for (LayerInstanceElement* sleeper : sleepers)
         PutAtEnd(*sleeper);

@@ -123,7 +123,8 @@ void PutRoomToSleep(CRoom& room) {
 void EndRoom(bool gameEnds) {
     CRoom* room = Room_Current();
     if (!room) return;
-    Settle(*room, true);
+    // A game that was saved during Room End goes on there, with everybody where they stood.
+    if (room->progress.stage != ROOM_END) Settle(*room, true);
     RunLastEvents(*room, gameEnds);
     ParticleSystem_DetachFromRoom();
     VirtualKeys_ResetPressed();

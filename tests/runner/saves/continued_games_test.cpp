@@ -4,6 +4,7 @@
 
 #include "data/save_stream.h"
 #include "room/live_room.h"
+#include "runner/games_of_both_kinds.h"
 #include "runner/saves/eventful_game.h"
 #include "runner/saves/journey.h"
 #include "support/data_folder.h"
@@ -133,6 +134,49 @@ TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomEnded) {
         Call("game_load", {"s.sav"});
         EXPECT_EQ(played.FrameNotes(2), WHOLE_END) << "saved in " << saver;
         EXPECT_EQ(CurrentRoomIndex, 1);
+    }
+}
+
+class ContinuedGames : public GamesOfBothKinds {
+  protected:
+    // In the event with which the room begins or ends, the lark changes into a bird. Then the nest has its
+    // egg do the same, moves the cat, wakes the bear and saves.
+    packer::GameBuilder Nest(const std::string& event) const {
+        const auto call = [](const char* function, const pieces::Expressions& arguments) {
+            return pieces::Do(pieces::Call(function, arguments));
+        };
+        constexpr int BIRD = 3, BEAR = 6;
+        const std::string hatch = call("instance_change", {BIRD, 0});
+        const std::string stir = pieces::With("egg", {hatch}) +
+                                 pieces::With("cat", {pieces::Set(pieces::Self("depth"), 50)}) +
+                                 call("instance_activate_object", {BEAR}) + call("game_save", {"s.sav"});
+        packer::GameBuilder game{.layers = Layers()};
+        game.objects = {{.name = "lark", .events = {{event, Note("lark") + hatch}}},
+                        {.name = "nest",
+                         .events = {{"Create", call("instance_deactivate_object", {BEAR})},
+                                    {event, Note("nest") + stir}}},
+                        {.name = "egg"}};
+        for (const std::string name : {"bird", "cat", "door", "bear"})
+            game.objects.push_back({.name = name, .events = {{event, Note(name)}}});
+        game.rooms = {{.name = "room_first"},
+                      RoomWith("room", {{"lark"}, {"nest"}, {"egg"}, {"cat"}, {"door"}, {"bear"}}),
+                      {.name = "room_last"}};
+        return game;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, ContinuedGames, testing::Bool(), KindName);
+
+TEST_P(ContinuedGames, TellOnlyThoseWhoHadNotHeardThoughTheyHadChangedSince) {
+    const OwnSaveArea area;
+    constexpr char HEARD[] = "lark nest bird cat door"; // the first two before the game was saved
+    for (const std::string event : {"RoomStart", "RoomEnd"}) {
+        PlayedGame played(Nest(event));
+        Call("room_goto", {1});
+        played.Frames(2);
+        Call("room_goto", {2});
+        EXPECT_EQ(played.FrameNotes(2), HEARD) << event;
+        Call("game_load", {"s.sav"});
+        EXPECT_EQ(played.FrameNotes(2), HEARD) << event << " after a load";
     }
 }
 

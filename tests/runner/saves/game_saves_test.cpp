@@ -168,6 +168,8 @@ TEST_P(SavedGames, KeepWhatTheStageHadNotYetPutInOrder) {
     const int32_t gone = walker(0)->id, sleeper = walker(1)->id, diver = walker(2)->id;
     CInstance_FindById(gone)->Destroy();
     CInstance_FindById(sleeper)->Deactivate();
+    for (int count = 0; count < 2; ++count) // the second one comes to stand in front of the first
+        CInstance_FindById(int32_t(Call("instance_create_depth", {40, 30, 5, WALKER}).real))->Deactivate();
     CInstance_FindById(diver)->SetDepth(5000);
     const Bytes bytes = Save();
     played.Frames(3);
@@ -235,6 +237,21 @@ TEST_P(SavedGames, KeepTheOrderOfThoseWhoHadJustWokenFallenAsleepOrMoved) {
     const std::string expected = Describe();
     ASSERT_TRUE(GameSave_Load(bytes));
     EXPECT_EQ(Describe(), expected) << "before the first event, which may wake others";
+}
+
+TEST_P(SavedGames, FindThoseByPlaceWhoHadJustWoken) {
+    PlayedGame played(Eventful());
+    CInstance* walker = Object_Get(WALKER)->instances.First();
+    walker->SetPosition(5000, 5000);
+    const Case search = {"collision_rectangle",
+                         {4990, 4990, 5010, 5010, int(TARGET_ALL), false, false},
+                         Show(Call("instance_find", {WALKER, 0}))};
+    Check({search});
+    walker->Deactivate();
+    UpdateActiveLists();
+    walker->Activate();
+    ASSERT_TRUE(GameSave_Load(Save()));
+    Check({search});
 }
 
 TEST_P(SavedGames, ReachThoseWhoSleepInARoomThatRests) {
