@@ -55,6 +55,7 @@ int32_t CPhysicsObject::AddFixture(const CPhysicsFixture& material,
         fixture.parts.push_back(body->CreateFixture(&definition));
     }
     if (material.density > 0) UpdateMass();
+    previousMass = {}; // even its old masses wake it now, as the fixture may reach into others
     if (body->GetType() == b2_staticBody) isNew = true;
     return fixture.id;
 }

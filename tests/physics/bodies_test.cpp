@@ -145,6 +145,20 @@ TEST_F(Bodies, SleepOnUntilTheirMassesReallyChange) {
     }
 }
 
+TEST_F(Bodies, AreNotLeftInTheGroundWhenTheyGrowAndKeepTheirMasses) {
+    Start();
+    Make(GROUND, 0, 400);
+    CInstance* box = Make(BOX, 100, 380);
+    const auto setMasses = [&] { CallAs(box, "physics_mass_properties", {5, 0, 0, 100}); };
+    setMasses();
+    game->Frames(100);
+    ASSERT_EQ(Get(box, "phy_sleeping"), 1);
+    Call("physics_fixture_bind", {BoxFixture(5, 20, 1), box->id});
+    setMasses();
+    game->Frames(100);
+    EXPECT_NEAR(box->y, 370, 1);
+}
+
 TEST_F(Bodies, ForcesOfAPauseEndWithTheirFrame) {
     Start();
     Call("physics_world_gravity", {0, 0});
