@@ -114,6 +114,7 @@ class FrameLayout {
     const CFontZV& font = Text_SelectFont();
     TStringList& list;
     const TextFrame& frame;
+    // Without the font's scale: this, too, is how games were laid out.
     const float betweenWords = float(font.GetCharWidth(U' ')) + frame.letterSpacing;
     float y = 0, widest = 0;
 };
