@@ -99,6 +99,18 @@ TEST_F(Video, WithoutSoundItFollowsTheClockAndLoops) {
     EXPECT_EQ(game.TakeNotes(), "video_start video_start video_end");
 }
 
+// A playlist without an end stands for a broadcast, of which more may come.
+TEST_F(Video, IsOneFileAndNoListOfThem) {
+    Make("film.mkv", "-c:v ffv1 -c:a pcm_s16le");
+    const std::string playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:99999999,\n";
+    for (const std::string& list :
+         {playlist + "film.mkv\n#EXT-X-ENDLIST\n", std::string("ffconcat version 1.0\nfile film.mkv\n"),
+          playlist + "film.mkv\n", playlist + "list.m3u8\n"}) {
+        std::ofstream(folder.path / "list.m3u8") << list;
+        Check({{"video_open", {"list.m3u8"}, "0"}, {"video_get_status", {}, "0"}});
+    }
+}
+
 TEST_F(Video, WhatGoesWrongLeavesThePlayerFreeForTheNext) {
     Make("film.mkv", "-c:v ffv1 -c:a pcm_s16le");
     std::ofstream(folder.path / "junk.mp4") << "no video";

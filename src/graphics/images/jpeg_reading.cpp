@@ -8,6 +8,7 @@
 
 #include <jerror.h>
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstring>
 #include <string>
@@ -23,6 +24,7 @@ namespace {
 struct JpegReader {
     jpeg_decompress_struct jpeg{};
     jpeg_error_mgr errors{};
+    jpeg_progress_mgr progress{};
     std::jmp_buf leave;
     char message[JMSG_LENGTH_MAX] = ""; // of the fatal error, or of damage to the picture
     bool fatal = false;
@@ -65,6 +67,17 @@ void NoteDamage(j_common_ptr jpeg, int level) {
     if (level < 0 && IsDamage(reader)) reader.errors.format_message(jpeg, reader.message);
 }
 
+// Pictures get finer in some ten passes. A small file can have thousands, and each is as much work as the
+// picture is large.
+void LeaveAfterManyPasses(j_common_ptr jpeg) {
+    constexpr int64_t MOST_PIXELS = int64_t(1) << 31; // of all passes together
+    JpegReader& reader = ReaderOf(jpeg);
+    const int64_t pixels = int64_t(reader.jpeg.image_width) * reader.jpeg.image_height;
+    if (reader.jpeg.input_scan_number <= std::clamp<int64_t>(MOST_PIXELS / pixels, 32, 500)) return;
+    std::strcpy(reader.message, "the file has too many passes for its picture");
+    std::longjmp(reader.leave, 1);
+}
+
 bool ReadHead(JpegReader& reader, const uint8_t* data, size_t length) {
     jpeg_decompress_struct& jpeg = reader.jpeg;
     jpeg.err = jpeg_std_error(&reader.errors);
@@ -73,6 +86,8 @@ bool ReadHead(JpegReader& reader, const uint8_t* data, size_t length) {
     reader.errors.emit_message = NoteDamage;
     if (setjmp(reader.leave)) return false;
     jpeg_create_decompress(&jpeg);
+    reader.progress.progress_monitor = LeaveAfterManyPasses;
+    jpeg.progress = &reader.progress;
     jpeg_mem_src(&jpeg, data, length); // ends the picture where the data end
     while (jpeg_read_header(&jpeg, FALSE) == JPEG_HEADER_TABLES_ONLY) {
     }

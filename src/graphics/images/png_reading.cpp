@@ -73,6 +73,8 @@ bool ReadPNG_Header(PngReader& reader) {
     if (setjmp(png_jmpbuf(reader.png))) return false;
     png_set_read_fn(reader.png, &reader, PngMemoryRead);
     png_set_sig_bytes(reader.png, SIGNATURE_LENGTH);
+    // Only what makes the picture: a small file can have gigabytes of texts and colour profiles.
+    png_set_keep_unknown_chunks(reader.png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_read_info(reader.png, reader.info);
     SetTransforms(reader.png, reader.info);
     png_read_update_info(reader.png, reader.info);

@@ -14,8 +14,8 @@ extern "C" {
 #define FFMPEG_FUNCTIONS(F) \
     F(av_log_set_level) F(av_strerror) F(av_dict_set) F(av_dict_free) F(av_channel_layout_default) \
     F(av_frame_alloc) F(av_frame_free) F(av_frame_unref) F(av_packet_alloc) F(av_packet_free) F(av_packet_unref) \
-    F(avformat_open_input) F(avformat_close_input) F(avformat_find_stream_info) F(av_find_best_stream) \
-    F(av_read_frame) F(av_seek_frame) \
+    F(avformat_alloc_context) F(avformat_open_input) F(avformat_close_input) F(avformat_find_stream_info) \
+    F(avio_open2) F(av_find_best_stream) F(av_read_frame) F(av_seek_frame) \
     F(avcodec_alloc_context3) F(avcodec_free_context) F(avcodec_parameters_to_context) F(avcodec_open2) \
     F(avcodec_send_packet) F(avcodec_receive_frame) F(avcodec_flush_buffers) \
     F(sws_getCachedContext) F(sws_freeContext) F(sws_scale_frame) \

@@ -43,15 +43,27 @@ class Decoder {
     AVStream* stream = nullptr;
 };
 
-// The library takes names for addresses, and some files for lists of further ones: neither may reach the net.
+// A video is one file. What lists further ones can name itself, or wait for ever for more of a broadcast.
+// Some of these do not come through here: they meet an empty list of allowed protocols.
+int OpenOnlyOneFile(AVFormatContext* video, AVIOContext** file, const char* name, int flags,
+                    AVDictionary** options) {
+    return video->pb ? AVERROR(EPERM) : Ffmpeg().avio_open2(file, name, flags, nullptr, options);
+}
+
+// The library would take some names for addresses.
 int Decoder::OpenFile(const std::string& path) {
+    AVFormatContext* opened = Ffmpeg().avformat_alloc_context();
+    if (!opened) return AVERROR(ENOMEM);
+    opened->io_open = OpenOnlyOneFile;
+    opened->interrupt_callback.callback = [](void*) { return 1; }; // whoever waits here waits for other files
     AVDictionary* options = nullptr;
-    Ffmpeg().av_dict_set(&options, "protocol_whitelist", "file", 0);
-    AVFormatContext* opened = nullptr;
+    Ffmpeg().av_dict_set(&options, "protocol_whitelist", "", 0);
     const int error = Ffmpeg().avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, &options);
     Ffmpeg().av_dict_free(&options);
     file.reset(opened);
-    return error < 0 ? error : Ffmpeg().avformat_find_stream_info(opened, nullptr);
+    if (error < 0) return error;
+    opened->interrupt_callback.callback = nullptr; // it would end the search for streams
+    return Ffmpeg().avformat_find_stream_info(opened, nullptr);
 }
 
 int Decoder::OpenStream(AVMediaType kind) {

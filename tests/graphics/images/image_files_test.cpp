@@ -5,6 +5,9 @@
 #include <gif_lib.h>
 #include <gmock/gmock.h>
 #include <jpeglib.h>
+#include <png.h>
+#include <sys/resource.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <fstream>
@@ -204,6 +207,69 @@ TEST(ImageFiles, EveryKindOfPngBecomesFourBytesAPixel) {
         EXPECT_EQ(image.pixels[1], one.middle) << one.file;
         EXPECT_EQ(image.pixels[2], one.last) << one.file;
     }
+}
+
+// One grey pixel, and texts that take 300 MB once they are unpacked.
+Bytes EncodePngWithTexts() {
+    const Bytes text(7'500'000, 'a');
+    Bytes packed(3 + compressBound(text.size()));
+    uLong length = packed.size() - 3;
+    std::memcpy(packed.data(), "k\0\0", 3); // the text's name, and how it is packed
+    compress(&packed[3], &length, text.data(), text.size());
+
+    Bytes file;
+    const auto write = [](png_structp png, png_bytep bytes, size_t count) {
+        auto out = static_cast<Bytes*>(png_get_io_ptr(png));
+        out->insert(out->end(), bytes, bytes + count);
+    };
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_infop info = png_create_info_struct(png);
+    png_set_write_fn(png, &file, write, nullptr);
+    png_set_IHDR(png, info, 1, 1, 8, PNG_COLOR_TYPE_GRAY, PNG_INTERLACE_NONE, 0, 0);
+    png_write_info(png, info);
+    for (int i = 0; i < 40; ++i)
+        png_write_chunk(png, reinterpret_cast<png_const_bytep>("zTXt"), packed.data(), 3 + length);
+    const png_byte row[] = {0x80};
+    png_write_row(png, row);
+    png_write_end(png, nullptr);
+    png_destroy_write_struct(&png, &info);
+    return file;
+}
+
+TEST(ImageFiles, TextsInAPngAreNotUnpacked) {
+    const Bytes file = EncodePngWithTexts();
+    const auto read = [&file] { // in a process of its own, which has not used more before
+        const auto mostMemory = [] {
+            rusage use;
+            getrusage(RUSAGE_SELF, &use);
+            return use.ru_maxrss; // in kilobytes
+        };
+        const long before = mostMemory();
+        const ImagePixels image = ReadImage(file.data(), file.size());
+        const bool isRight = image && image.pixels[0] == 0xFF808080;
+        _exit(!isRight ? 1 : mostMemory() - before > 50'000 ? 2 : 0);
+    };
+    EXPECT_EXIT(read(), testing::ExitedWithCode(0), "");
+}
+
+// Sends the last pass of a progressive picture again, until there are so many.
+Bytes EncodeJpegWithPasses(const packer::Picture& picture, int passes) {
+    constexpr int USUAL_PASSES = 10;
+    constexpr uint8_t START_OF_PASS[] = {0xFF, 0xDA};
+    Bytes file = EncodeJpeg(picture, true);
+    const Bytes last(std::ranges::find_end(file, START_OF_PASS).begin(), file.end() - 2);
+    for (int pass = USUAL_PASSES; pass < passes; ++pass)
+        file.insert(file.end() - 2, last.begin(), last.end());
+    return file;
+}
+
+// The game goes on, as it does without a picture that is cut.
+TEST(ImageFiles, AJpegHasOnlySoManyPasses) {
+    const packer::Picture small(16, 16, 0xFF808080), large(4096, 2048, 0xFF808080);
+    const auto isRead = [](const Bytes& file) { return bool(ReadImage(file.data(), file.size())); };
+    EXPECT_TRUE(isRead(EncodeJpegWithPasses(small, 500)));
+    EXPECT_FALSE(isRead(EncodeJpegWithPasses(small, 501)));
+    EXPECT_FALSE(isRead(EncodeJpegWithPasses(large, 257)));
 }
 
 TEST(ImageFiles, WhatIsSavedComesBack) {
