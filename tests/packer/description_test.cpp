@@ -85,8 +85,10 @@ row = 1 0
 )");
     EXPECT_EQ(game.caption, "Dots and \"more\"");
     ASSERT_EQ(game.sprites.size(), 1u);
-    EXPECT_THAT(game.sprites[0].frames[0].pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0u, 0u));
-    EXPECT_THAT(game.sprites[0].frames[1].pixels, ElementsAre(0u, 0u, 0xFF00FF00, 0x80FF0000));
+    // What is transparent has the colour of what lies beside it in the same frame.
+    EXPECT_THAT(game.sprites[0].frames[0].pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0x7F7FFF, 0x7F7FFF));
+    EXPECT_THAT(game.sprites[0].frames[1].pixels, ElementsAre(0x7F7F00, 0x7F7F00, 0xFF00FF00, 0x80FF0000));
+    EXPECT_EQ(game.backgrounds.at(0).picture.Part(2, 0, 2, 2).pixels, game.sprites[0].frames[1].pixels);
     EXPECT_EQ(game.sprites[0].originX, 1);
     EXPECT_EQ(game.objects[0].depth, -5);
     const packer::Room& room = game.rooms.at(0);
@@ -191,6 +193,23 @@ TEST_F(Description, IsNeverWrittenOver) {
     EXPECT_TRUE(exists(folder / "game.win")) << "its sound is the very file that it is made from";
 }
 
+TEST_F(Description, LeavesNoLinesOfAnOlderGame) {
+    const auto pack = [&](const std::string& game, const char* dataFile) {
+        packer::WriteGameFiles(Read(game + "[room a]\n"), folder / dataFile);
+    };
+    Write("other.wzdebug", "lines");
+    pack("[game]\ndebug-information = yes\n", "game.win");
+    EXPECT_TRUE(exists(folder / "game.wzdebug"));
+    pack("", "game.win");
+    EXPECT_FALSE(exists(folder / "game.wzdebug"));
+    pack("", "game.wzdebug");
+    EXPECT_TRUE(exists(folder / "game.wzdebug")) << "this is the game";
+    EXPECT_EQ(Contents("other.wzdebug"), "lines");
+
+    create_directory(folder / "stuck.wzdebug");
+    EXPECT_THROW(pack("", "stuck.win"), packer::PackError);
+}
+
 TEST_F(Description, AFullDiskLeavesTheOldGame) {
     Write("game.win", "old");
     std::filesystem::create_symlink("/dev/full", folder / "game.win.part");
@@ -248,6 +267,9 @@ TEST_F(Description, SaysWhichLineIsWrong) {
         {"[room a]\nsize = 640 -480", "game.txt:2: A room is at least one pixel wide and high"},
         {"[object a]\non = Step\n    call.i draw_text 3\n    call.i draw_txt 3",
          "game.txt:4: There is no function draw_txt"},
+        {"[game]\nlayers = no\n[object a]\non = Step\n    call.i draw_flush 0\n    call.i gpu_push_state 0",
+         "game.txt:6: A game with 'layers = no' has no function gpu_push_state"},
+        {"[game]\nlayers = no\n[script gc_collect]\n[object a]\non = Step\n    call.i gc_collect 0", ""},
         {"[object a]\non = Step\n    push.v builtin.mouse_z",
          "game.txt:3: The engine has no variable 'mouse_z'"},
         {"[object a]\non = Jump", "game.txt:2: There is no event 'Jump'"},
@@ -267,6 +289,10 @@ TEST_F(Description, SaysWhichLineIsWrong) {
          "game.txt:1: The sound a is not Ogg Vorbis: only a WAV file is 'uncompressed'"},
         {"[object a]\n[room b]\ninstance = a 0 0 id 100005\n[room c]\n[layer d]\ninstance = a 0 0 id 100005",
          "game.txt:6: The id 100005 belongs to the instance in line 3"},
+        {"[sequence a]\n[track b]\nkind = text\nkey = 0 9 Hello you",
+         "game.txt:4: 'key' takes one text, in double quotes if it has blanks"},
+        {"[sprite a]\npicture = dots.png\n[sequence b]\n[track c]\nkind = graphic\nkey = 0 9 a once a",
+         "game.txt:6: 'key' takes one name, not 'a' as well"},
         {"[room a]\n[layer b]\neffect = c\nproperty = colour d red",
          "game.txt:4: 'property' needs a colour such as #ff8000, not 'red'"},
     };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <optional>
 #include <png.h>
 
 #include "packer/data_writer.h"
@@ -61,6 +62,60 @@ Picture ReadPicture(const std::string& path) {
     if (!png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr))
         throw PackError("Cannot read the picture " + path + ": " + image.message);
     return picture;
+}
+
+namespace {
+
+// What the drawing program has left where the picture is empty: the colour of most transparent pixels, else
+// black. Others hold a colour on purpose, which shaders may read. Nothing is empty in this sense where
+// colours are multiplied by their alpha, as smooth drawing needs the black there.
+std::optional<uint32_t> FindEmptyPixel(const Picture& picture) {
+    uint32_t empty = 0;
+    int64_t transparent = 0, lead = 0;
+    bool anyHalf = false, anyBrighter = false;
+    for (const uint32_t pixel : picture.pixels) {
+        const uint32_t alpha = pixel >> 24;
+        anyBrighter |= std::max({pixel & 255, pixel >> 8 & 255, pixel >> 16 & 255}) > alpha;
+        anyHalf |= alpha > 0 && alpha < 255 && pixel << 8 != 0;
+        if (alpha > 0) continue;
+        ++transparent;
+        if (lead == 0) empty = pixel;
+        lead += pixel == empty ? 1 : -1;
+    }
+    const bool isMultiplied = anyHalf && !anyBrighter;
+    if (transparent == 0 || isMultiplied) return std::nullopt;
+    return std::ranges::count(picture.pixels, empty) * 2 > transparent ? empty : 0;
+}
+
+} // namespace
+
+void FillClearEdges(Picture& picture, int partWidth, int partHeight) {
+    const std::optional<uint32_t> empty = FindEmptyPixel(picture);
+    if (!empty) return;
+    std::vector<uint32_t> alphas(picture.width); // of this row and the ones beside it: mostly there are none
+    for (int y = 0; y < picture.height; ++y) {
+        const int top = y % partHeight == 0 ? y : y - 1;
+        const int bottom = (y + 1) % partHeight == 0 ? y : std::min(y + 1, picture.height - 1);
+        for (int x = 0; x < picture.width; ++x)
+            alphas[x] = (picture.At(x, top) | picture.At(x, y) | picture.At(x, bottom)) >> 24;
+        for (int x = 0; x < picture.width; ++x) {
+            if (picture.At(x, y) != *empty) continue;
+            const int left = x % partWidth == 0 ? x : x - 1;
+            const int right = (x + 1) % partWidth == 0 ? x : std::min(x + 1, picture.width - 1);
+            if ((alphas[left] | alphas[x] | alphas[right]) == 0) continue;
+            uint32_t red = 0, green = 0, blue = 0, count = 0;
+            for (int row = top; row <= bottom; ++row)
+                for (int column = left; column <= right; ++column) {
+                    const uint32_t pixel = picture.At(column, row);
+                    if (pixel >> 24 == 0) continue;
+                    red += pixel & 255;
+                    green += pixel >> 8 & 255;
+                    blue += pixel >> 16 & 255;
+                    ++count;
+                }
+            picture.At(x, y) = red / count | green / count << 8 | blue / count << 16;
+        }
+    }
 }
 
 std::vector<uint8_t> EncodePng(const Picture& picture) {

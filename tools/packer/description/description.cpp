@@ -94,6 +94,12 @@ auto Value(int& value) {
 auto Value(float& value) {
     return [&](Line& line) { value = line.Float(); };
 }
+auto Value(std::optional<float>& value) {
+    return [&](Line& line) { value = line.Float(); };
+}
+auto Value(std::optional<int>& value) {
+    return [&](Line& line) { value = line.Int(); };
+}
 template<class Number> auto Pair(Number& first, Number& second) {
     return [&](Line& line) {
         Value(first)(line);
@@ -306,7 +312,7 @@ VectorShape DescriptionReader::ReadShape(Line& line) {
             shape.radial = line.Take("radial");
             shape.gradient = {line.Colour(), line.Colour()};
         } else if (line.Take("picture")) {
-            shape.picture = ReadPictureOf(line);
+            FillClearEdges(shape.picture = ReadPictureOf(line));
         } else if (line.Take("line")) {
             shape.lineWidth = line.Float();
             shape.lineColour = line.Colour();
@@ -331,10 +337,11 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
     keys = {
         {"picture", // one frame, or several side by side: "picture = walk.png 4"
          [&, this](Line& line) {
-             const Picture picture = ReadPictureOf(line);
+             Picture picture = ReadPictureOf(line);
              const int count = line.AtEnd() ? 1 : line.Int();
              if (count < 1 || picture.width % count != 0)
                  line.Fail("The picture cannot be cut into " + std::to_string(count) + " frames");
+             FillClearEdges(picture, picture.width / count, picture.height);
              for (int i = 0; i < count; ++i)
                  sprite.frames.push_back(
                      picture.Part(i * picture.width / count, 0, picture.width / count, picture.height));
@@ -376,7 +383,7 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
              skeleton.json = ReadTextOf(line, line.Word());
              skeleton.atlas = ReadTextOf(line, line.Word());
              while (!line.AtEnd())
-                 skeleton.pages.push_back(ReadPictureOf(line));
+                 FillClearEdges(skeleton.pages.emplace_back(ReadPictureOf(line)));
          }},
         {"mask-per-frame", Value(sprite.maskPerFrame)},
         {"alpha-tolerance", Value(sprite.alphaTolerance)},

@@ -42,6 +42,15 @@ void CentreOrigins(GameBuilder& game, const std::vector<Name>& centredSprites) {
     }
 }
 
+// Only here it is known which of them are tilesets, and how large their tiles are.
+void FinishBackgrounds(GameBuilder& game) {
+    for (Background& background : game.backgrounds)
+        if (const auto& tiles = background.tiles; !tiles)
+            FillClearEdges(background.picture);
+        else if (tiles->width > 0 && tiles->height > 0)
+            FillClearEdges(background.picture, tiles->width, tiles->height);
+}
+
 // Points are counted from the sprite's origin.
 void FillPhysicsShapes(GameBuilder& game) {
     for (Object& object : game.objects) {
@@ -125,6 +134,7 @@ bool IsOgg(const Sound& sound) {
 }
 
 void FinishDescription(GameBuilder& game, const std::vector<Name>& centredSprites) {
+    FinishBackgrounds(game);
     CentreOrigins(game, centredSprites);
     FillPhysicsShapes(game);
     if (game.compiledFunctions.empty()) AddEmptyCode(game);
