@@ -85,10 +85,8 @@ row = 1 0
 )");
     EXPECT_EQ(game.caption, "Dots and \"more\"");
     ASSERT_EQ(game.sprites.size(), 1u);
-    // What is transparent has the colour of what lies beside it in the same frame.
-    EXPECT_THAT(game.sprites[0].frames[0].pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0x7F7FFF, 0x7F7FFF));
-    EXPECT_THAT(game.sprites[0].frames[1].pixels, ElementsAre(0x7F7F00, 0x7F7F00, 0xFF00FF00, 0x80FF0000));
-    EXPECT_EQ(game.backgrounds.at(0).picture.Part(2, 0, 2, 2).pixels, game.sprites[0].frames[1].pixels);
+    EXPECT_THAT(game.sprites[0].frames[0].pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0u, 0u));
+    EXPECT_THAT(game.sprites[0].frames[1].pixels, ElementsAre(0u, 0u, 0xFF00FF00, 0x80FF0000));
     EXPECT_EQ(game.sprites[0].originX, 1);
     EXPECT_EQ(game.objects[0].depth, -5);
     const packer::Room& room = game.rooms.at(0);
@@ -128,6 +126,21 @@ sequence = seq_intro 8 9 angle 45 head 2
     EXPECT_EQ(game.rooms.at(0).layers.at(0).sequences.at(0).head, 2);
     EXPECT_NO_THROW(game.Pack());
     EXPECT_EQ(Fault("[sequence a]\n[track b/c]"), "game.txt:2: There is no track b");
+}
+
+// Frames and tiles are drawn alone, so each has the colours of its own.
+TEST_F(Description, SmoothPicturesHaveNoDarkRims) {
+    const std::string pictures =
+        "[sprite a]\npicture = dots.png 2\n[tileset b]\npicture = dots.png\ntile = 2 2\n";
+    for (const char* smooth :
+         {"[options]\nsmooth = yes", "[script c]\ncode =\n    call.i gpu_set_tex_filter 1"}) {
+        const packer::GameBuilder game = Read(pictures + smooth);
+        const std::vector<packer::Picture>& frames = game.sprites.at(0).frames;
+        EXPECT_THAT(frames.at(0).pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0x7F7FFF, 0x7F7FFF)) << smooth;
+        EXPECT_THAT(frames.at(1).pixels, ElementsAre(0x7F7F00, 0x7F7F00, 0xFF00FF00, 0x80FF0000));
+        for (int tile : {0, 1})
+            EXPECT_EQ(game.backgrounds.at(0).picture.Part(2 * tile, 0, 2, 2).pixels, frames[tile].pixels);
+    }
 }
 
 TEST_F(Description, TakesFromTheSpriteWhatIsNotGiven) {

@@ -70,6 +70,7 @@ class DescriptionReader {
     GameBuilder game;
     std::string section;
     std::vector<Name> centredSprites;
+    bool setsFilters = false; // its code has a word for how smoothly pictures are drawn
     Keys keys;
     std::optional<Line> line;
 };
@@ -312,7 +313,7 @@ VectorShape DescriptionReader::ReadShape(Line& line) {
             shape.radial = line.Take("radial");
             shape.gradient = {line.Colour(), line.Colour()};
         } else if (line.Take("picture")) {
-            FillClearEdges(shape.picture = ReadPictureOf(line));
+            shape.picture = ReadPictureOf(line);
         } else if (line.Take("line")) {
             shape.lineWidth = line.Float();
             shape.lineColour = line.Colour();
@@ -337,11 +338,10 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
     keys = {
         {"picture", // one frame, or several side by side: "picture = walk.png 4"
          [&, this](Line& line) {
-             Picture picture = ReadPictureOf(line);
+             const Picture picture = ReadPictureOf(line);
              const int count = line.AtEnd() ? 1 : line.Int();
              if (count < 1 || picture.width % count != 0)
                  line.Fail("The picture cannot be cut into " + std::to_string(count) + " frames");
-             FillClearEdges(picture, picture.width / count, picture.height);
              for (int i = 0; i < count; ++i)
                  sprite.frames.push_back(
                      picture.Part(i * picture.width / count, 0, picture.width / count, picture.height));
@@ -383,7 +383,7 @@ void DescriptionReader::BeginSprite(Sprite& sprite) {
              skeleton.json = ReadTextOf(line, line.Word());
              skeleton.atlas = ReadTextOf(line, line.Word());
              while (!line.AtEnd())
-                 FillClearEdges(skeleton.pages.emplace_back(ReadPictureOf(line)));
+                 skeleton.pages.push_back(ReadPictureOf(line));
          }},
         {"mask-per-frame", Value(sprite.maskPerFrame)},
         {"alpha-tolerance", Value(sprite.alphaTolerance)},
@@ -739,7 +739,10 @@ void DescriptionReader::FinishLine() {
 void DescriptionReader::ReadLine(const std::string& text, int number) {
     const std::string trimmed = Trimmed(text);
     if (trimmed.empty() || trimmed[0] == '#') return;
-    if (line && (text[0] == ' ' || text[0] == '\t')) return line->AddListing(number, trimmed);
+    if (line && (text[0] == ' ' || text[0] == '\t')) {
+        setsFilters = setsFilters || trimmed.find("filter") != std::string::npos;
+        return line->AddListing(number, trimmed);
+    }
 
     FinishLine();
     if (trimmed.front() == '[' && trimmed.back() == ']')
@@ -759,7 +762,7 @@ GameBuilder DescriptionReader::Read() {
     for (std::string text; std::getline(stream, text);)
         ReadLine(text, ++number);
     FinishLine();
-    FinishDescription(game, centredSprites);
+    FinishDescription(game, centredSprites, game.options.smooth || setsFilters);
     return std::move(game);
 }
 

@@ -42,8 +42,17 @@ void CentreOrigins(GameBuilder& game, const std::vector<Name>& centredSprites) {
     }
 }
 
-// Only here it is known which of them are tilesets, and how large their tiles are.
-void FinishBackgrounds(GameBuilder& game) {
+void FillClearEdges(GameBuilder& game) {
+    for (Sprite& sprite : game.sprites) {
+        for (Picture& frame : sprite.frames)
+            FillClearEdges(frame);
+        for (std::vector<VectorShape>& frame : sprite.shapes)
+            for (VectorShape& shape : frame)
+                FillClearEdges(shape.picture);
+        if (sprite.skeleton)
+            for (Picture& page : sprite.skeleton->pages)
+                FillClearEdges(page);
+    }
     for (Background& background : game.backgrounds)
         if (const auto& tiles = background.tiles; !tiles)
             FillClearEdges(background.picture);
@@ -133,8 +142,9 @@ bool IsOgg(const Sound& sound) {
                               BEGINNING);
 }
 
-void FinishDescription(GameBuilder& game, const std::vector<Name>& centredSprites) {
-    FinishBackgrounds(game);
+void FinishDescription(GameBuilder& game, const std::vector<Name>& centredSprites, bool drawsSmoothly) {
+    // Some ways of blending show the colour of transparent pixels, so nobody gets another one for nothing.
+    if (drawsSmoothly) FillClearEdges(game);
     CentreOrigins(game, centredSprites);
     FillPhysicsShapes(game);
     if (game.compiledFunctions.empty()) AddEmptyCode(game);
