@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cctype>
-#include <optional>
 #include <png.h>
 
 #include "packer/data_writer.h"
@@ -66,32 +65,21 @@ Picture ReadPicture(const std::string& path) {
 
 namespace {
 
-// What the drawing program has left where the picture is empty: the colour of most transparent pixels, else
-// black. Others hold a colour on purpose, which shaders may read. Nothing is empty in this sense where
-// colours are multiplied by their alpha, as smooth drawing needs the black there.
-std::optional<uint32_t> FindEmptyPixel(const Picture& picture) {
-    uint32_t empty = 0;
-    int64_t transparent = 0, lead = 0;
-    bool anyHalf = false, anyBrighter = false;
+// Smooth drawing needs the black beside such colours.
+bool IsMultipliedByAlpha(const Picture& picture) {
+    bool anyHalf = false;
     for (const uint32_t pixel : picture.pixels) {
         const uint32_t alpha = pixel >> 24;
-        anyBrighter |= std::max({pixel & 255, pixel >> 8 & 255, pixel >> 16 & 255}) > alpha;
+        if (std::max({pixel & 255, pixel >> 8 & 255, pixel >> 16 & 255}) > alpha) return false;
         anyHalf |= alpha > 0 && alpha < 255 && pixel << 8 != 0;
-        if (alpha > 0) continue;
-        ++transparent;
-        if (lead == 0) empty = pixel;
-        lead += pixel == empty ? 1 : -1;
     }
-    const bool isMultiplied = anyHalf && !anyBrighter;
-    if (transparent == 0 || isMultiplied) return std::nullopt;
-    return std::ranges::count(picture.pixels, empty) * 2 > transparent ? empty : 0;
+    return anyHalf;
 }
 
 } // namespace
 
 void FillClearEdges(Picture& picture, int partWidth, int partHeight) {
-    const std::optional<uint32_t> empty = FindEmptyPixel(picture);
-    if (!empty) return;
+    if (IsMultipliedByAlpha(picture)) return;
     std::vector<uint32_t> alphas(picture.width); // of this row and the ones beside it: mostly there are none
     for (int y = 0; y < picture.height; ++y) {
         const int top = y % partHeight == 0 ? y : y - 1;
@@ -99,7 +87,7 @@ void FillClearEdges(Picture& picture, int partWidth, int partHeight) {
         for (int x = 0; x < picture.width; ++x)
             alphas[x] = (picture.At(x, top) | picture.At(x, y) | picture.At(x, bottom)) >> 24;
         for (int x = 0; x < picture.width; ++x) {
-            if (picture.At(x, y) != *empty) continue;
+            if (picture.At(x, y) >> 24 != 0) continue;
             const int left = x % partWidth == 0 ? x : x - 1;
             const int right = (x + 1) % partWidth == 0 ? x : std::min(x + 1, picture.width - 1);
             if ((alphas[left] | alphas[x] | alphas[right]) == 0) continue;
