@@ -128,6 +128,21 @@ sequence = seq_intro 8 9 angle 45 head 2
     EXPECT_EQ(Fault("[sequence a]\n[track b/c]"), "game.txt:2: There is no track b");
 }
 
+// Frames and tiles are drawn alone, so each has the colours of its own.
+TEST_F(Description, SmoothPicturesHaveNoDarkRims) {
+    const std::string pictures =
+        "[sprite a]\npicture = dots.png 2\n[tileset b]\npicture = dots.png\ntile = 2 2\n";
+    for (const char* smooth :
+         {"[options]\nsmooth = yes", "[script c]\ncode =\n    call.i gpu_set_tex_filter 1"}) {
+        const packer::GameBuilder game = Read(pictures + smooth);
+        const std::vector<packer::Picture>& frames = game.sprites.at(0).frames;
+        EXPECT_THAT(frames.at(0).pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0x7F7FFF, 0x7F7FFF)) << smooth;
+        EXPECT_THAT(frames.at(1).pixels, ElementsAre(0x7F7F00, 0x7F7F00, 0xFF00FF00, 0x80FF0000));
+        for (int tile : {0, 1})
+            EXPECT_EQ(game.backgrounds.at(0).picture.Part(2 * tile, 0, 2, 2).pixels, frames[tile].pixels);
+    }
+}
+
 TEST_F(Description, TakesFromTheSpriteWhatIsNotGiven) {
     const packer::GameBuilder game = Read(R"(
 [sprite spr_crate]
@@ -191,6 +206,23 @@ TEST_F(Description, IsNeverWrittenOver) {
     EXPECT_TRUE(exists(folder / "game.win")) << "its sound is the very file that it is made from";
 }
 
+TEST_F(Description, LeavesNoLinesOfAnOlderGame) {
+    const auto pack = [&](const std::string& game, const char* dataFile) {
+        packer::WriteGameFiles(Read(game + "[room a]\n"), folder / dataFile);
+    };
+    Write("other.wzdebug", "lines");
+    pack("[game]\ndebug-information = yes\n", "game.win");
+    EXPECT_TRUE(exists(folder / "game.wzdebug"));
+    pack("", "game.win");
+    EXPECT_FALSE(exists(folder / "game.wzdebug"));
+    pack("", "game.wzdebug");
+    EXPECT_TRUE(exists(folder / "game.wzdebug")) << "this is the game";
+    EXPECT_EQ(Contents("other.wzdebug"), "lines");
+
+    create_directory(folder / "stuck.wzdebug");
+    EXPECT_THROW(pack("", "stuck.win"), packer::PackError);
+}
+
 TEST_F(Description, AFullDiskLeavesTheOldGame) {
     Write("game.win", "old");
     std::filesystem::create_symlink("/dev/full", folder / "game.win.part");
@@ -248,6 +280,9 @@ TEST_F(Description, SaysWhichLineIsWrong) {
         {"[room a]\nsize = 640 -480", "game.txt:2: A room is at least one pixel wide and high"},
         {"[object a]\non = Step\n    call.i draw_text 3\n    call.i draw_txt 3",
          "game.txt:4: There is no function draw_txt"},
+        {"[game]\nlayers = no\n[object a]\non = Step\n    call.i draw_flush 0\n    call.i gpu_push_state 0",
+         "game.txt:6: A game with 'layers = no' has no function gpu_push_state"},
+        {"[game]\nlayers = no\n[script gc_collect]\n[object a]\non = Step\n    call.i gc_collect 0", ""},
         {"[object a]\non = Step\n    push.v builtin.mouse_z",
          "game.txt:3: The engine has no variable 'mouse_z'"},
         {"[object a]\non = Jump", "game.txt:2: There is no event 'Jump'"},
@@ -267,6 +302,10 @@ TEST_F(Description, SaysWhichLineIsWrong) {
          "game.txt:1: The sound a is not Ogg Vorbis: only a WAV file is 'uncompressed'"},
         {"[object a]\n[room b]\ninstance = a 0 0 id 100005\n[room c]\n[layer d]\ninstance = a 0 0 id 100005",
          "game.txt:6: The id 100005 belongs to the instance in line 3"},
+        {"[sequence a]\n[track b]\nkind = text\nkey = 0 9 Hello you",
+         "game.txt:4: 'key' takes one text, in double quotes if it has blanks"},
+        {"[sprite a]\npicture = dots.png\n[sequence b]\n[track c]\nkind = graphic\nkey = 0 9 a once a",
+         "game.txt:6: 'key' takes one name, not 'a' as well"},
         {"[room a]\n[layer b]\neffect = c\nproperty = colour d red",
          "game.txt:4: 'property' needs a colour such as #ff8000, not 'red'"},
     };

@@ -76,6 +76,39 @@ TEST(GameBuilder, TellsTheEngineHowToStart) {
     EXPECT_EQ(speed.ReadFloat(), 50);
 }
 
+TEST(GameBuilder, OpensAWindowForAllViewsOfItsFirstRoom) {
+    const packer::View left{.portWidth = 200, .portHeight = 300};
+    const packer::View right{.portX = 210, .portY = 20, .portWidth = 200, .portHeight = 290};
+    packer::View hidden{.visible = false};
+    const auto window = [](const std::vector<packer::View>& views) {
+        GameBuilder game;
+        game.rooms = {{.name = "room_both", .width = 400, .height = 100, .views = views}, {.name = "room"}};
+        const GameReader reader(game);
+        ByteReader header = reader.Chunk("GEN8");
+        header.Skip(60);
+        return Numbers(header, 2);
+    };
+    EXPECT_THAT(window({left, right, hidden}), ElementsAre(410, 310));
+    EXPECT_THAT(window({hidden}), ElementsAre(640, 480));
+}
+
+TEST(GameBuilder, RoomsWithoutLayersGoByTheSpeedOfTheGame) {
+    const auto speeds = [](const GameBuilder& settings) {
+        GameBuilder game = settings;
+        game.rooms = {{.name = "room_slow", .speed = 20}, {.name = "room"}};
+        const GameReader reader(game);
+        std::vector<int> speeds;
+        for (int room : {0, 1}) {
+            ByteReader record = reader.Record(reader.Chunk("ROOM"), room);
+            record.Skip(16);
+            speeds.push_back(record.ReadInt32());
+        }
+        return speeds;
+    };
+    EXPECT_THAT(speeds({.speed = 59.94f, .layers = false}), ElementsAre(20, 60));
+    EXPECT_THAT(speeds({.layers = false}), ElementsAre(20, 30)) << "as fast as ever where nobody says it";
+}
+
 TEST(GameBuilder, PutsPicturesOnPagesWhereTheirEntriesSay) {
     GameBuilder game{.pageFormat = packer::ImageFormat::raw, .largestPage = 64};
     const packer::Picture dot = DrawPicture({"....", ".rg.", "...."});
@@ -238,6 +271,18 @@ TEST(GameBuilder, BakesFontsFromTheirFile) {
     EXPECT_GT(glyph('g')[4], glyph('a')[4]) << "height, with what hangs below the line";
     EXPECT_EQ(glyph(' ')[3], 0);
     EXPECT_GT(glyph('V')[7], 0) << "V moves towards the A before it";
+}
+
+// The pixel that text needs around its letters is a part of the room between pictures.
+TEST(GameBuilder, GivesFontsNoLargerPageThanTheirLettersFill) {
+    GameBuilder game{.pageFormat = packer::ImageFormat::raw, .largestPage = 64};
+    game.fonts = {{.name = "fnt", .glyphs = {{U'a', packer::Picture(60, 40, packer::OPAQUE_WHITE)}}}};
+    const GameReader reader(game);
+    ByteReader page = reader.Record(reader.Chunk("TXTR"), 0);
+    page.Skip(12);
+    ByteReader block = reader.Follow(page);
+    EXPECT_EQ(block.ReadText(4), "RAW ");
+    EXPECT_THAT(Numbers(block, 2), ElementsAre(64, 64));
 }
 
 TEST(GameBuilder, NamesWhatIsMissing) {

@@ -322,7 +322,6 @@ TEST(Text, IsLaidOutInFrames) {
     }
 }
 
-// Only fonts of the data file say where their letters stand on the line.
 TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
     const auto topOf = [&](int32_t font) {
         Text_SetFont(font);
@@ -333,9 +332,10 @@ TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
         Text_DrawElementLines(0, 0, lines, 0);
         return TakeCorners().front().second - plain;
     };
-    for (const int32_t font : {-1, AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
+    for (const int32_t font :
+         {-1, int32_t(LETTERS), AddSystemFont("DejaVuSans", {.size = 13}), Font_AddSprite(0, '0', {})})
         EXPECT_EQ(topOf(font), 0) << font;
-    const CFontZV& letters = *Font_Get(LETTERS);
-    EXPECT_EQ(topOf(LETTERS), letters.lineHeight - letters.ascender);
-    EXPECT_NE(topOf(LETTERS), 0);
+    // Only fonts of the data file can say that their letters stand lower.
+    Font_Get(LETTERS)->ascender -= 3;
+    EXPECT_EQ(topOf(LETTERS), 3);
 }

@@ -100,7 +100,6 @@ Font BakeFont(const Font& font) {
 
     Font baked = font;
     if (baked.faceName.empty()) baked.faceName = face.Name();
-    baked.ascender = face.Ascender();
     baked.glyphs.clear();
     for (char32_t character : characters) {
         Glyph glyph = face.Draw(character);
@@ -109,6 +108,11 @@ Font BakeFont(const Font& font) {
                 glyph.kerning.emplace_back(before, distance);
         baked.glyphs.push_back(std::move(glyph));
     }
+    // Texts in frames are lowered by what a line is higher than this, and a line is as high as its tallest
+    // glyph: they are to begin where all other text does.
+    baked.ascender = 0;
+    for (const Glyph& glyph : baked.glyphs)
+        baked.ascender = std::max(baked.ascender, glyph.picture.height);
     return baked;
 }
 

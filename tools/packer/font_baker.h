@@ -5,7 +5,7 @@
 
 namespace packer {
 
-// The same font with its glyphs, its face name and its ascender taken from the file.
+// The same font with its glyphs and its face name taken from the file, and the ascender that suits them.
 Font BakeFont(const Font& font);
 
 } // namespace packer

@@ -404,7 +404,7 @@ struct Room {
     Name name;
     std::string caption;
     int width = 640, height = 480;
-    int speed = 30; // games with layers have one speed for all rooms
+    std::optional<int> speed; // the game's when not given; games with layers have that one for all rooms
     bool persistent = false;
     uint32_t colour = 0;
     bool showColour = true;
@@ -486,8 +486,8 @@ struct GameBuilder {
     std::string caption;       // the name when empty
     std::string configuration = "Default";
     int gameId = 0;
-    int windowWidth = 0, windowHeight = 0; // the first room's view, or its size, when 0
-    float speed = 60;
+    int windowWidth = 0, windowHeight = 0; // when 0 the first room's views together, or its size
+    std::optional<float> speed;            // steps a second; 60 when not given, 30 without layers
     // False: a game of the older kind, whose rooms have backgrounds and tiles of their own.
     bool layers = true;
     bool debuggerOff = false;

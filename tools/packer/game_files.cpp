@@ -1,8 +1,10 @@
 #include "packer/game_files.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <fstream>
+#include <unistd.h>
 
 #include "packer/data_writer.h"
 
@@ -14,6 +16,12 @@ struct Output {
     std::filesystem::path path;
     std::vector<uint8_t> bytes;
 };
+
+bool IsOneOf(const std::vector<std::string>& files, const std::filesystem::path& path) {
+    std::error_code unreadable;
+    return std::ranges::any_of(
+        files, [&](const std::string& file) { return std::filesystem::equivalent(path, file, unreadable); });
+}
 
 bool Holds(const std::filesystem::path& path, const std::vector<uint8_t>& bytes) {
     std::ifstream stream(path, std::ios::binary);
@@ -44,20 +52,29 @@ void WriteFile(const std::filesystem::path& path, const std::vector<uint8_t>& by
     std::filesystem::rename(unfinished, path);
 }
 
+// Error reports would quote the lines of the game as it was.
+void RemoveOldLines(const std::filesystem::path& debugFile) {
+    if (unlink(debugFile.c_str()) == 0 || errno == ENOENT) return;
+    throw PackError("The game is packed, but its error reports will quote old lines: cannot remove " +
+                    debugFile.string() + ": " + std::strerror(errno));
+}
+
 } // namespace
 
 void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile) {
     std::vector<Output> outputs;
     for (SideFile& file : game.PackSideFiles())
         outputs.push_back({dataFile.parent_path() / file.name, std::move(file.bytes)});
-    if (game.debugInformation)
-        outputs.push_back(
-            {std::filesystem::path(dataFile).replace_extension(".wzdebug"), game.PackDebugInformation()});
+    const auto debugFile = std::filesystem::path(dataFile).replace_extension(".wzdebug");
+    if (game.debugInformation) outputs.push_back({debugFile, game.PackDebugInformation()});
     outputs.push_back({dataFile, game.Pack()});
     for (const Output& output : outputs)
         CheckPlace(output, game.sources);
     for (const Output& output : outputs)
         WriteFile(output.path, output.bytes);
+    if (std::ranges::find(outputs, debugFile, &Output::path) == outputs.end() &&
+        !IsOneOf(game.sources, debugFile))
+        RemoveOldLines(debugFile);
 }
 
 } // namespace packer

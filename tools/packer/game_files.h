@@ -8,7 +8,8 @@
 namespace packer {
 
 // Writes all of them or, with a PackError, none: when something is wrong with the game, and when one would
-// take the place of a file that the game is made from.
+// take the place of a file that the game is made from. Debug information of an older game is removed, unless
+// this one has its own.
 void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile);
 
 } // namespace packer

@@ -63,6 +63,49 @@ Picture ReadPicture(const std::string& path) {
     return picture;
 }
 
+namespace {
+
+// Smooth drawing needs the black beside such colours.
+bool IsMultipliedByAlpha(const Picture& picture) {
+    bool anyHalf = false;
+    for (const uint32_t pixel : picture.pixels) {
+        const uint32_t alpha = pixel >> 24;
+        if (std::max({pixel & 255, pixel >> 8 & 255, pixel >> 16 & 255}) > alpha) return false;
+        anyHalf |= alpha > 0 && alpha < 255 && pixel << 8 != 0;
+    }
+    return anyHalf;
+}
+
+} // namespace
+
+void FillClearEdges(Picture& picture, int partWidth, int partHeight) {
+    if (IsMultipliedByAlpha(picture)) return;
+    std::vector<uint32_t> alphas(picture.width); // of this row and the ones beside it: mostly there are none
+    for (int y = 0; y < picture.height; ++y) {
+        const int top = y % partHeight == 0 ? y : y - 1;
+        const int bottom = (y + 1) % partHeight == 0 ? y : std::min(y + 1, picture.height - 1);
+        for (int x = 0; x < picture.width; ++x)
+            alphas[x] = (picture.At(x, top) | picture.At(x, y) | picture.At(x, bottom)) >> 24;
+        for (int x = 0; x < picture.width; ++x) {
+            if (picture.At(x, y) >> 24 != 0) continue;
+            const int left = x % partWidth == 0 ? x : x - 1;
+            const int right = (x + 1) % partWidth == 0 ? x : std::min(x + 1, picture.width - 1);
+            if ((alphas[left] | alphas[x] | alphas[right]) == 0) continue;
+            uint32_t red = 0, green = 0, blue = 0, count = 0;
+            for (int row = top; row <= bottom; ++row)
+                for (int column = left; column <= right; ++column) {
+                    const uint32_t pixel = picture.At(column, row);
+                    if (pixel >> 24 == 0) continue;
+                    red += pixel & 255;
+                    green += pixel >> 8 & 255;
+                    blue += pixel >> 16 & 255;
+                    ++count;
+                }
+            picture.At(x, y) = red / count | green / count << 8 | blue / count << 16;
+        }
+    }
+}
+
 std::vector<uint8_t> EncodePng(const Picture& picture) {
     PngImage image;
     image.width = picture.width;

@@ -30,6 +30,12 @@ struct Picture {
 Picture DrawPicture(std::initializer_list<std::string_view> rows);
 
 Picture ReadPicture(const std::string& path); // a PNG file
+
+// Smooth drawing mixes visible pixels with the transparent ones beside them, which most programs leave black.
+// These take the mean colour of the visible ones around them, within parts of this size that are drawn alone.
+void FillClearEdges(Picture& picture, int partWidth, int partHeight);
+inline void FillClearEdges(Picture& picture) { FillClearEdges(picture, picture.width, picture.height); }
+
 std::vector<uint8_t> EncodePng(const Picture& picture);
 
 // Inclusive; the right is below the left when nothing is there.

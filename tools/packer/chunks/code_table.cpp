@@ -23,15 +23,17 @@ uint32_t WordAt(const std::vector<uint8_t>& bytes, size_t offset) {
     return word;
 }
 
-bool IsBuiltInFunction(const std::string& name) {
-    static const std::set<std::string> names = [] {
-        std::set<std::string> names;
+// Null for a name that the engine does not know.
+const FunctionName* FindBuiltInFunction(const std::string& name) {
+    static const std::map<std::string_view, const FunctionName*> functions = [] {
+        std::map<std::string_view, const FunctionName*> functions;
         for (const FunctionFamily& family : Function_Order())
             for (const FunctionName& function : family.names)
-                names.insert(function.name);
-        return names;
+                functions.emplace(function.name, &function);
+        return functions;
     }();
-    return names.contains(name);
+    const auto found = functions.find(name);
+    return found == functions.end() ? nullptr : found->second;
 }
 
 bool HasWord(const std::string& text, const std::string& word) {
@@ -48,7 +50,7 @@ void SetWord(std::vector<uint8_t>& bytes, size_t offset, uint32_t word) {
 } // namespace
 
 CodeTable::CodeTable(const GameBuilder& game, DataWriter& writer, const ResourceNumbers& resources)
-    : writer(writer), resources(resources), compiled(!game.compiledFunctions.empty()) {
+    : writer(writer), resources(resources), compiled(!game.compiledFunctions.empty()), layers(game.layers) {
     for (const std::string& name : game.compiledFunctions)
         entryNumbers.try_emplace(name, static_cast<int>(entryNumbers.size()));
     for (const AssembledCode& code : game.code)
@@ -118,14 +120,21 @@ void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
     });
 }
 
-// A name that nobody knows would fail only when the game comes to it. Listings that come from no file are
-// those of programs, which may bring functions along.
+// A name that nobody knows would fail only when the game comes to it, and one that only games with layers
+// know when it starts. Listings that come from no file are those of programs, which may bring functions
+// along.
 void CodeTable::CheckFunctions(size_t stream) const {
     if (places[stream].file.empty()) return;
-    for (const NamedOperand& use : streams[stream].functions)
-        if (!IsBuiltInFunction(use.name) && !scripts.contains(use.name) && !entryNumbers.contains(use.name) &&
-            !extensionFunctions.contains(use.name))
-            throw PackError(LineOf(use.name, stream) + "There is no function " + use.name);
+    for (const NamedOperand& use : streams[stream].functions) {
+        if (scripts.contains(use.name) || entryNumbers.contains(use.name) ||
+            extensionFunctions.contains(use.name))
+            continue;
+        const FunctionName* function = FindBuiltInFunction(use.name);
+        if (!function) throw PackError(LineOf(use.name, stream) + "There is no function " + use.name);
+        if (!layers && function->condition == FunctionCondition::layerGames)
+            throw PackError(LineOf(use.name, stream) + "A game with 'layers = no' has no function " +
+                            use.name);
+    }
 }
 
 int CodeTable::NumberOf(const NamedOperand& resource, size_t stream) const {

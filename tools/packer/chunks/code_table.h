@@ -52,7 +52,7 @@ class CodeTable {
 
     DataWriter& writer;
     const ResourceNumbers& resources;
-    bool compiled;
+    bool compiled, layers;
     std::vector<AssembledCode> streams;
     std::vector<Entry> entries;
     std::map<std::string, int> entryNumbers;

@@ -1,5 +1,7 @@
 // The frame of the data file: its header, its options, and the order of its chunks.
 #include <algorithm>
+#include <climits>
+#include <tuple>
 
 #include "packer/chunks/game_packer.h"
 
@@ -35,6 +37,21 @@ GameBuilder WithInstanceIds(GameBuilder game) {
         if (instance.id == 0) instance.id = ++last;
     });
     return game;
+}
+
+// Of a room that is drawn pixel by pixel. The ports of all views that are shown fill the window together.
+std::pair<int, int> SizeOfPicture(const Room& room) {
+    if (room.views.empty()) return {room.width, room.height};
+    const bool anyShown = std::ranges::any_of(room.views, &View::visible);
+    int left = INT_MAX, top = INT_MAX, right = INT_MIN, bottom = INT_MIN;
+    for (const View& view : room.views) {
+        if (anyShown && !view.visible) continue;
+        left = std::min(left, view.portX);
+        top = std::min(top, view.portY);
+        right = std::max(right, view.portX + view.portWidth);
+        bottom = std::max(bottom, view.portY + view.portHeight);
+    }
+    return {right - left, bottom - top};
 }
 
 } // namespace
@@ -89,12 +106,10 @@ std::vector<uint8_t> GamePacker::PackDebugInformation() const {
 }
 
 void GamePacker::WriteHeader() {
+    constexpr float USUAL_SPEED = 60;
     int width = game.windowWidth, height = game.windowHeight;
-    if (!game.rooms.empty() && (width == 0 || height == 0)) {
-        const Room& room = game.rooms[0];
-        width = room.views.empty() ? room.width : room.views[0].portWidth;
-        height = room.views.empty() ? room.height : room.views[0].portHeight;
-    }
+    if (!game.rooms.empty() && (width == 0 || height == 0))
+        std::tie(width, height) = SizeOfPicture(game.rooms[0]);
     size_t tiles = 0;
     for (const Room& room : game.rooms)
         tiles += room.tiles.size();
@@ -123,7 +138,7 @@ void GamePacker::WriteHeader() {
         for (size_t room = 0; room < game.rooms.size(); ++room)
             writer.UInt32(static_cast<uint32_t>(room));
         writer.Zeros(40);
-        writer.Float(game.speed);
+        writer.Float(game.speed.value_or(USUAL_SPEED));
         writer.Zeros(20);
     });
 }

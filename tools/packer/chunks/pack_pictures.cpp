@@ -74,6 +74,9 @@ Picture SpreadTiles(const Picture& picture, const TileGrid& grid) {
     return spread;
 }
 
+// Text is drawn with one pixel more on every side of a letter. At the sheet's edges it must be free as well.
+constexpr int SHEET_EDGE = 1;
+
 struct GlyphSheet {
     Picture picture;
     std::vector<std::pair<int, int>> positions;
@@ -90,10 +93,10 @@ GlyphSheet ArrangeGlyphs(const std::vector<Glyph>& glyphs) {
     const int width = std::max(widest, static_cast<int>(std::sqrt(area) * 1.1));
 
     GlyphSheet sheet;
-    int x = 0, y = 0, rowHeight = 0;
+    int x = SHEET_EDGE, y = SHEET_EDGE, rowHeight = 0;
     for (const Glyph& glyph : glyphs) {
-        if (x + glyph.picture.width > width) {
-            x = 0;
+        if (x + glyph.picture.width > SHEET_EDGE + width) {
+            x = SHEET_EDGE;
             y += rowHeight + GAP;
             rowHeight = 0;
         }
@@ -102,7 +105,7 @@ GlyphSheet ArrangeGlyphs(const std::vector<Glyph>& glyphs) {
         rowHeight = std::max(rowHeight, glyph.picture.height);
     }
     constexpr uint32_t CLEAR_WHITE = 0xFFFFFF; // so that edges never darken
-    sheet.picture = Picture(width, std::max(1, y + rowHeight), CLEAR_WHITE);
+    sheet.picture = Picture(width + 2 * SHEET_EDGE, y + rowHeight + SHEET_EDGE, CLEAR_WHITE);
     for (size_t i = 0; i < glyphs.size(); ++i) {
         const Picture& glyph = glyphs[i].picture;
         for (int row = 0; row < glyph.height; ++row)
@@ -298,7 +301,7 @@ void GamePacker::WriteFont(const Font& font) {
     const uint32_t first = baked ? font.first : glyphs.front().character;
     writer.UInt32((first & 0xFFFF) | CHARSET << 16 | ((font.smooth ? SMOOTH_LEVEL : 0) + 1) << 24);
     writer.UInt32(baked ? font.last : glyphs.back().character);
-    writer.Offset(pages.Add(sheet.picture));
+    writer.Offset(pages.Add(sheet.picture, false, SHEET_EDGE));
     writer.Float(font.scaleX);
     writer.Float(font.scaleY);
     writer.Int32(font.ascenderOffset);

@@ -1,5 +1,6 @@
 // Rooms: their instances, views and layers, or the backgrounds and tiles of the older kind.
 #include <algorithm>
+#include <cmath>
 
 #include "packer/chunks/game_packer.h"
 
@@ -31,6 +32,13 @@ std::vector<Instance> AllInstances(const Room& room) {
     return instances;
 }
 
+// Games with layers go by the header alone.
+int SpeedOf(const Room& room, const GameBuilder& game) {
+    constexpr int USUAL_SPEED = 30;
+    const auto gameSpeed = static_cast<int>(std::lround(game.layers ? 0 : game.speed.value_or(0)));
+    return room.speed.value_or(gameSpeed > 0 ? gameSpeed : USUAL_SPEED);
+}
+
 } // namespace
 
 void GamePacker::WriteRooms() {
@@ -45,7 +53,7 @@ void GamePacker::WriteRoom(const Room& room) {
     writer.TextOrNone(room.caption);
     writer.Int32(room.width);
     writer.Int32(room.height);
-    writer.Int32(room.speed);
+    writer.Int32(SpeedOf(room, game));
     writer.Bool(room.persistent);
     writer.UInt32(room.colour);
     writer.Bool(room.showColour);

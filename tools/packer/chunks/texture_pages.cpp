@@ -13,7 +13,7 @@ constexpr int SMALLEST_SIDE = 64;
 
 } // namespace
 
-DataWriter::Place TexturePages::Add(const Picture& picture, bool trimmed) {
+DataWriter::Place TexturePages::Add(const Picture& picture, bool trimmed, int freeEdge) {
     if (picture.width < 1 || picture.height < 1) throw PackError("A picture without pixels cannot be packed");
     if (std::max(picture.width, picture.height) > std::numeric_limits<int16_t>::max())
         throw PackError("A picture of " + std::to_string(picture.width) + " x " +
@@ -26,7 +26,7 @@ DataWriter::Place TexturePages::Add(const Picture& picture, bool trimmed) {
     const DataWriter::Place place = writer.NewPlace();
     entries.push_back(
         {place, picture.Part(part.left, part.top, part.right - part.left + 1, part.bottom - part.top + 1),
-         part.left, part.top, picture.width, picture.height});
+         part.left, part.top, picture.width, picture.height, MARGIN - freeEdge});
     return place;
 }
 
@@ -72,8 +72,7 @@ void TexturePages::Arrange() {
     std::vector<Entry*> waiting;
     for (Entry& entry : entries)
         waiting.push_back(&entry);
-    std::ranges::stable_sort(waiting, std::greater(),
-                             [](const Entry* entry) { return entry->picture.height; });
+    std::ranges::stable_sort(waiting, std::greater(), [](const Entry* entry) { return entry->RoomDown(); });
 
     while (!waiting.empty()) {
         int side = SMALLEST_SIDE;
@@ -90,26 +89,24 @@ bool TexturePages::TryPage(const std::vector<Entry*>& waiting, int side, bool pa
     int width = side, height = side;
     if (partly) {
         // A picture larger than a page gets one to its own measure.
-        width = std::max(width, waiting[0]->picture.width + 2 * MARGIN);
-        height = std::max(height, waiting[0]->picture.height + 2 * MARGIN);
+        width = std::max(width, waiting[0]->RoomAcross());
+        height = std::max(height, waiting[0]->RoomDown());
     }
     std::vector<Entry*> placed;
     int x = 0, top = 0, bottom = 0;
     for (Entry* entry : waiting) {
-        const int needsWidth = entry->picture.width + 2 * MARGIN;
-        const int needsHeight = entry->picture.height + 2 * MARGIN;
-        if (x + needsWidth > width) {
+        if (x + entry->RoomAcross() > width) {
             x = 0;
             top = bottom;
         }
-        if (needsWidth > width || top + needsHeight > height) {
+        if (entry->RoomAcross() > width || top + entry->RoomDown() > height) {
             if (partly) continue;
             return false;
         }
-        entry->x = x + MARGIN;
-        entry->y = top + MARGIN;
-        x += needsWidth;
-        bottom = std::max(bottom, top + needsHeight);
+        entry->x = x + entry->margin;
+        entry->y = top + entry->margin;
+        x += entry->RoomAcross();
+        bottom = std::max(bottom, top + entry->RoomDown());
         placed.push_back(entry);
     }
     pages.emplace_back(width, height);
@@ -122,8 +119,8 @@ bool TexturePages::TryPage(const std::vector<Entry*>& waiting, int side, bool pa
 
 void TexturePages::Draw(const Entry& entry) {
     const Picture& picture = entry.picture;
-    for (int y = -MARGIN; y < picture.height + MARGIN; ++y)
-        for (int x = -MARGIN; x < picture.width + MARGIN; ++x)
+    for (int y = -entry.margin; y < picture.height + entry.margin; ++y)
+        for (int x = -entry.margin; x < picture.width + entry.margin; ++x)
             pages[entry.page].At(entry.x + x, entry.y + y) =
                 picture.At(std::clamp(x, 0, picture.width - 1), std::clamp(y, 0, picture.height - 1));
 }

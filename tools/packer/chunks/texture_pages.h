@@ -16,8 +16,9 @@ class TexturePages {
         : writer(writer), largestSide(largestSide), format(format) {}
 
     // The place of the entry that will be written for the picture. Trimmed pictures leave their transparent
-    // margin behind; the entry remembers how wide it was.
-    DataWriter::Place Add(const Picture& picture, bool trimmed = false);
+    // margin behind; the entry remembers how wide it was. Pixels that are free along all edges of a picture
+    // count as room between it and its neighbours.
+    DataWriter::Place Add(const Picture& picture, bool trimmed = false, int freeEdge = 0);
 
     void WriteEntries(); // chunk TPAG
     void WritePages();   // chunk TXTR, which the engine reads after it
@@ -27,7 +28,11 @@ class TexturePages {
         DataWriter::Place place;
         Picture picture; // what goes onto the page
         int offsetX, offsetY, fullWidth, fullHeight;
+        int margin; // around it on the page
         int x = 0, y = 0, page = -1;
+
+        int RoomAcross() const { return picture.width + 2 * margin; }
+        int RoomDown() const { return picture.height + 2 * margin; }
     };
 
     void Arrange();

@@ -70,6 +70,7 @@ class DescriptionReader {
     GameBuilder game;
     std::string section;
     std::vector<Name> centredSprites;
+    bool setsFilters = false; // its code has a word for how smoothly pictures are drawn
     Keys keys;
     std::optional<Line> line;
 };
@@ -93,6 +94,12 @@ auto Value(int& value) {
 }
 auto Value(float& value) {
     return [&](Line& line) { value = line.Float(); };
+}
+auto Value(std::optional<float>& value) {
+    return [&](Line& line) { value = line.Float(); };
+}
+auto Value(std::optional<int>& value) {
+    return [&](Line& line) { value = line.Int(); };
 }
 template<class Number> auto Pair(Number& first, Number& second) {
     return [&](Line& line) {
@@ -732,7 +739,10 @@ void DescriptionReader::FinishLine() {
 void DescriptionReader::ReadLine(const std::string& text, int number) {
     const std::string trimmed = Trimmed(text);
     if (trimmed.empty() || trimmed[0] == '#') return;
-    if (line && (text[0] == ' ' || text[0] == '\t')) return line->AddListing(number, trimmed);
+    if (line && (text[0] == ' ' || text[0] == '\t')) {
+        setsFilters = setsFilters || trimmed.find("filter") != std::string::npos;
+        return line->AddListing(number, trimmed);
+    }
 
     FinishLine();
     if (trimmed.front() == '[' && trimmed.back() == ']')
@@ -752,7 +762,7 @@ GameBuilder DescriptionReader::Read() {
     for (std::string text; std::getline(stream, text);)
         ReadLine(text, ++number);
     FinishLine();
-    FinishDescription(game, centredSprites);
+    FinishDescription(game, centredSprites, game.options.smooth || setsFilters);
     return std::move(game);
 }
 

@@ -42,6 +42,24 @@ void CentreOrigins(GameBuilder& game, const std::vector<Name>& centredSprites) {
     }
 }
 
+void FillClearEdges(GameBuilder& game) {
+    for (Sprite& sprite : game.sprites) {
+        for (Picture& frame : sprite.frames)
+            FillClearEdges(frame);
+        for (std::vector<VectorShape>& frame : sprite.shapes)
+            for (VectorShape& shape : frame)
+                FillClearEdges(shape.picture);
+        if (sprite.skeleton)
+            for (Picture& page : sprite.skeleton->pages)
+                FillClearEdges(page);
+    }
+    for (Background& background : game.backgrounds)
+        if (const auto& tiles = background.tiles; !tiles)
+            FillClearEdges(background.picture);
+        else if (tiles->width > 0 && tiles->height > 0)
+            FillClearEdges(background.picture, tiles->width, tiles->height);
+}
+
 // Points are counted from the sprite's origin.
 void FillPhysicsShapes(GameBuilder& game) {
     for (Object& object : game.objects) {
@@ -124,7 +142,9 @@ bool IsOgg(const Sound& sound) {
                               BEGINNING);
 }
 
-void FinishDescription(GameBuilder& game, const std::vector<Name>& centredSprites) {
+void FinishDescription(GameBuilder& game, const std::vector<Name>& centredSprites, bool drawsSmoothly) {
+    // Some ways of blending show the colour of transparent pixels, so nobody gets another one for nothing.
+    if (drawsSmoothly) FillClearEdges(game);
     CentreOrigins(game, centredSprites);
     FillPhysicsShapes(game);
     if (game.compiledFunctions.empty()) AddEmptyCode(game);

@@ -1,6 +1,7 @@
 #include "packer/description/sequence_description.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "packer/data_writer.h"
 
@@ -10,18 +11,23 @@ namespace {
 
 using Line = DescriptionLine;
 
+void ReadName(Line& line, Key& key) {
+    if (!key.resource.Empty()) line.Fail("'key' takes one name, not '" + line.Word() + "' as well");
+    key.resource = line.Named();
+}
+
 void ReadValue(Line& line, TrackKind kind, Key& key) {
     if (kind == TrackKind::colour)
         key.values.push_back(line.Colour());
     else if (kind == TrackKind::real || kind == TrackKind::truth || kind == TrackKind::spriteFrames)
         key.values.push_back(line.Float());
-    else if (kind == TrackKind::text || kind == TrackKind::string)
-        key.text = line.Word();
     else
-        key.resource = line.Named();
+        ReadName(line, key);
 }
 
 Key ReadKey(Line& line, TrackKind kind) {
+    const bool isText = kind == TrackKind::text || kind == TrackKind::string;
+    bool hasText = false;
     Key key{.frame = line.Float(), .length = line.Float()};
     while (!line.AtEnd()) {
         if (line.Take("stretch"))
@@ -33,9 +39,13 @@ Key ReadKey(Line& line, TrackKind kind) {
         else if (line.Take("align"))
             key.alignment = line.Int(), key.alignment |= line.Int() << 8;
         else if (line.Take("curve") || line.Take("font"))
-            key.resource = line.Named();
-        else
+            ReadName(line, key);
+        else if (!isText)
             ReadValue(line, kind, key);
+        else if (std::exchange(hasText, true))
+            line.Fail("'key' takes one text, in double quotes if it has blanks");
+        else
+            key.text = line.Word();
     }
     return key;
 }
