@@ -1,10 +1,14 @@
 #include "input/input_state.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/text/text_encodings.h"
+#include "graphics/device/device.h"
 #include "graphics/upcalls.h"
+#include "graphics/window/window_services.h"
 #include "host/desktop/events.h"
+#include "host/os/process.h"
 #include "input/gamepads/gamepad_slots.h"
 #include "input/input_events.h"
 #include "input/io_state.h"
@@ -51,6 +55,15 @@ void ForgetLoadingTime() {
     LiveInput.mouse = FrameInput.devices[0];
 }
 
+// The window has told nothing of the mouse yet. One that is elsewhere counts as just having left.
+void FindMouse() {
+    // The window had no frame when game code set it, and has moved since.
+    if (const auto asked = GameDisplay.mouseAsked) Window_MouseSet(asked->x, asked->y);
+    const auto [width, height] = GameDisplay.windowSize;
+    IO_OnMouseMove(std::clamp(Display_GetMouseX() - Window_GetX(), 0, width - 1),
+                   std::clamp(Display_GetMouseY() - Window_GetY(), 0, height - 1));
+}
+
 // The window tells of Shift, but not of which one.
 void AddShiftSide(int side) {
     auto& [down, pressed, released] = LiveInput.keyboard.keys;
@@ -62,7 +75,10 @@ void AddShiftSide(int side) {
 }
 
 void Poll() {
-    if (std::exchange(GameIsNew, false)) ForgetLoadingTime();
+    if (std::exchange(GameIsNew, false)) {
+        ForgetLoadingTime();
+        if (Host_HasDisplay()) FindMouse();
+    }
     AddShiftSide(KEY_LEFT_SHIFT);
     AddShiftSide(KEY_RIGHT_SHIFT);
     FrameInput.keyboard = LiveInput.keyboard;

@@ -39,6 +39,7 @@ struct DisplayState {
     bool skipReposition = false;
     bool firstPresent = true;
     std::optional<HostPoint> placeAsked; // by game code, until the first present
+    std::optional<HostPoint> mouseAsked; // the same for the mouse, in the window
     bool focused = false;                // kept by the event loop
     bool deviceLost = false;
     bool deviceReady = false;

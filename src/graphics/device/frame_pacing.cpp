@@ -51,6 +51,9 @@ void FallBackToSleeping(const char* message) {
     waitHistory.Clear();
 }
 
+// The frame loop sees to it then.
+bool PacesBySleeping() { return GamePacing.method == FrameTiming::sleep || GamePacing.sleepFallback; }
+
 } // namespace
 
 // --- begin and end ----------------------------------------------------------------------------------------
@@ -78,7 +81,7 @@ bool End_Frame(bool present) {
     }
     if (present)
         GR_Present();
-    else
+    else if (!PacesBySleeping())
         GR_WaitForVsync();
     return true;
 }
@@ -112,7 +115,7 @@ void CopyToBackBuffer() {
 }
 
 int ChooseInterval() {
-    if (GamePacing.method == FrameTiming::sleep || GamePacing.sleepFallback) return GameDisplay.vsync;
+    if (PacesBySleeping()) return GameDisplay.vsync;
     bool presentWaits = GR_WaitForVsync();
     return !presentWaits || GamePacing.vsyncInterval != 0;
 }

@@ -322,7 +322,7 @@ bool GR_TPE_DrawTiled(const TPageEntry* entry, float originX, float originY, flo
     constexpr float SMALLEST_SCALE = 0.0001f;
     const TextureEntry* page = PageOf(entry);
     if (!page || !(std::abs(scaleX) >= SMALLEST_SCALE && std::abs(scaleY) >= SMALLEST_SCALE)) return false;
-    const CullRectangle seen = GR_FindVisibleArea();
+    const CullRectangle seen = GR_FindAreaToTile();
     if (std::isinf(seen.right) || (!across && !down))
         return GR_TPE_DrawExt(entry, originX, originY, x, y, scaleX, scaleY, 0, colour, alpha);
 
@@ -356,7 +356,7 @@ bool GR_Texture_DrawTiled(int texture, float originX, float originY, float x, fl
     const auto canRepeat = [](float length) { return std::abs(length) >= 1 && std::abs(length) < 1e6f; };
     if (!canRepeat(tileWidth) || !canRepeat(tileHeight)) return false;
     TileRow columns{std::round(x), tileWidth}, rows{std::round(y), tileHeight};
-    const CullRectangle seen = GR_FindVisibleArea();
+    const CullRectangle seen = GR_FindAreaToTile();
     KeepVisible(left, width, -originX * scaleX, seen.left, seen.right);
     KeepVisible(top, height, -originY * scaleY, seen.top, seen.bottom);
     if (across) columns = CoverArea(x, tileWidth, left, width);

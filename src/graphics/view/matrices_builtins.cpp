@@ -52,7 +52,7 @@ void matrix_set(RValue&, CInstance*, CInstance*, int, RValue* args) {
     if (!IsArray(args[1])) return Error_Raise("Illegal argument type, expecting matrix");
     if (!ReadMatrix(args[1], matrix)) return Error_Raise("Illegal matrix");
     GR_SetMatrix(int(kind), matrix);
-    if (kind == MATRIX_WORLD) GR_InvalidateCullRect();
+    kind == MATRIX_WORLD ? GR_InvalidateCullRect() : GR_SetCullRectByMatrices();
 }
 
 // --- building ---------------------------------------------------------------------------------------------

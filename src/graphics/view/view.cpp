@@ -72,9 +72,40 @@ void GR_SetPlainView(int width, int height, int viewWidth, int viewHeight) {
         GR_Set2DView(0, 0, float(viewWidth), float(viewHeight), 0);
 }
 
-void GR_SetDepth(float depth) { GR_Depth = std::clamp(depth, -16000.0f, 16000.0f); }
+void GR_SetDepth(float depth) {
+    // Flat views begin at the distance 1 from their eye, and just there rounding decides what is seen.
+    constexpr float NEAREST = 2 - CAMERA_DISTANCE, FARTHEST = 16000;
+    GR_Depth = std::clamp(depth, NEAREST, FARTHEST);
+}
 
 // --- what is visible ---
+
+namespace {
+
+constexpr float ENDLESS = std::numeric_limits<float>::infinity();
+constexpr CullRectangle EVERYWHERE = {-ENDLESS, -ENDLESS, ENDLESS, ENDLESS};
+
+bool GameLooksFromAngle = false; // by matrices of its own; the rectangle is then the last one before
+
+// The smallest rectangle around all that a matrix brings into `target`.
+CullRectangle FindSource(const CullRectangle& target, const Matrix& matrix) {
+    Matrix inverse = matrix;
+    // Where things come to lie in depth does not count, and a matrix that is flat has an inverse without it.
+    inverse[2] = inverse[6] = inverse[8] = inverse[9] = inverse[14] = 0;
+    inverse[10] = 1;
+    Matrix_Inverse(inverse, inverse); // one without an inverse is taken as it is
+    CullRectangle source = {ENDLESS, ENDLESS, -ENDLESS, -ENDLESS};
+    for (float targetX : {target.left, target.right})
+        for (float targetY : {target.top, target.bottom}) {
+            const float x = targetX * inverse[0] + targetY * inverse[4] + inverse[12];
+            const float y = targetX * inverse[1] + targetY * inverse[5] + inverse[13];
+            source = {std::min(source.left, x), std::min(source.top, y), std::max(source.right, x),
+                      std::max(source.bottom, y)};
+        }
+    return source;
+}
+
+} // namespace
 
 void GR_SetCullRect(float x, float y, float width, float height, float angle) {
     constexpr float MARGIN = 0.999f;
@@ -87,7 +118,18 @@ void GR_SetCullRect(float x, float y, float width, float height, float angle) {
         ViewCull = {x + (width - across) / 2, y + (height - down) / 2, x + (width + across) / 2,
                     y + (height + down) / 2};
     }
+    GameLooksFromAngle = false;
     GR_InvalidateCullRect();
+}
+
+void GR_SetCullRectByMatrices() {
+    Matrix m;
+    Matrix_Multiply(m, GR_GetMatrix(MATRIX_VIEW), GR_GetMatrix(MATRIX_PROJECTION));
+    // In a flat view depth neither moves things aside nor makes them smaller.
+    GameLooksFromAngle = m[3] != 0 || m[7] != 0 || m[8] != 0 || m[9] != 0 || m[11] != 0 || m[15] != 1;
+    if (GameLooksFromAngle) return GR_InvalidateCullRect();
+    const auto [left, top, right, bottom] = FindSource({-1, -1, 1, 1}, m);
+    GR_SetCullRect(left, top, right - left, bottom - top, 0);
 }
 
 void GR_InvalidateCullRect() { CullStale = true; }
@@ -95,29 +137,26 @@ void GR_InvalidateCullRect() { CullStale = true; }
 void GR_UpdateCullRect() {
     if (!CullStale) return;
     CullStale = false;
-    Matrix inverse = GR_GetMatrix(MATRIX_WORLD);
-    // Where things come to lie in depth does not count, and a world that is flat has an inverse without it.
-    inverse[2] = inverse[6] = inverse[8] = inverse[9] = inverse[14] = 0;
-    inverse[10] = 1;
-    Matrix_Inverse(inverse, inverse); // a world without an inverse is taken as it is
-    bool first = true;
-    for (float x : {ViewCull.left, ViewCull.right})
-        for (float y : {ViewCull.top, ViewCull.bottom}) {
-            float worldX = std::trunc(x * inverse[0] + y * inverse[4] + inverse[12]);
-            float worldY = std::trunc(x * inverse[1] + y * inverse[5] + inverse[13]);
-            if (first) WorldCull = {worldX, worldY, worldX, worldY};
-            first = false;
-            WorldCull = {std::min(WorldCull.left, worldX), std::min(WorldCull.top, worldY),
-                         std::max(WorldCull.right, worldX), std::max(WorldCull.bottom, worldY)};
-        }
+    const auto [left, top, right, bottom] =
+        GameLooksFromAngle ? EVERYWHERE : FindSource(ViewCull, GR_GetMatrix(MATRIX_WORLD));
+    WorldCull = {std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
 }
 
+namespace {
+
+bool IsCullingOff() { return CullingDisabled || (LayersEnabled && !Camera_IsActiveFlat()); }
+
+} // namespace
+
 CullRectangle GR_FindVisibleArea() {
-    constexpr float ENDLESS = std::numeric_limits<float>::infinity();
-    if (CullingDisabled || (LayersEnabled && !Camera_IsActiveFlat()))
-        return {-ENDLESS, -ENDLESS, ENDLESS, ENDLESS};
+    if (IsCullingOff()) return EVERYWHERE;
     GR_UpdateCullRect();
     constexpr float ROUNDING = 1; // it is known in whole numbers
     return {WorldCull.left - ROUNDING, WorldCull.top - ROUNDING, WorldCull.right + ROUNDING,
             WorldCull.bottom + ROUNDING};
+}
+
+CullRectangle GR_FindAreaToTile() {
+    return GameLooksFromAngle && !IsCullingOff() ? FindSource(ViewCull, GR_GetMatrix(MATRIX_WORLD))
+                                                 : GR_FindVisibleArea();
 }

@@ -14,7 +14,7 @@ struct ViewRectangle {
 
 extern ViewRectangle CurrentView; // the last 2D view set
 extern GpuRect CurrentViewport;
-extern float GR_Depth; // z of all that is drawn; GR_SetDepth keeps it within -16000 to 16000
+extern float GR_Depth; // z of all that is drawn; GR_SetDepth keeps it within what a flat view shows
 
 extern int CurrentViewNumber;  // the view that the frame draw is at, 0 to 7; 0 otherwise
 extern bool DrawEventsEnabled; // off: the frame loop neither draws the room nor shows the frame
@@ -39,11 +39,16 @@ extern bool CullStale;
 extern bool CullingDisabled;
 
 void GR_SetCullRect(float x, float y, float width, float height, float angle);
+// After game code has set the view or the projection by itself.
+void GR_SetCullRectByMatrices();
 void GR_InvalidateCullRect();
 void GR_UpdateCullRect();
 // What is drawn outside of it, in the world matrix's space, cannot be seen. Without end where nothing is
-// known: a camera may look at the room from an angle.
+// known: a camera or game code may look at the room from an angle.
 CullRectangle GR_FindVisibleArea();
+// What copies side by side have to cover: the same, but where game code looks from an angle, it ends with
+// what was seen before.
+CullRectangle GR_FindAreaToTile();
 
 // True while game code draws over the finished picture, in units of the window.
 extern bool InGuiPass;

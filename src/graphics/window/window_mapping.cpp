@@ -29,11 +29,8 @@ bool IsLetterboxed() {
 
 // How far the picture is moved in from the window's edge, so that it keeps its proportions.
 Bars GetBars() {
-    if (!IsLetterboxed()) return {};
-    auto width = float(GameDisplay.windowSize.width), height = float(GameDisplay.windowSize.height);
-    float aspect = float(ApplicationSurface.width) / float(ApplicationSurface.height);
-    if (height > width / aspect) return {0, int((height - width / aspect) / 2)};
-    return {int((width - height * aspect) / 2), 0};
+    const WindowRectangle picture = AppSurface_GetPosition();
+    return {picture.left, picture.top};
 }
 
 // Pixels of the application surface for each pixel of the window, over the scale of the ports.
@@ -196,17 +193,16 @@ void Window_RoomToViewPort(uint32_t index, float x, float y, int& outX, int& out
 
 // --- the picture in the window ----------------------------------------------------------------------------
 
+// In whole numbers: a side of 799.99 would lose a pixel.
 WindowRectangle AppSurface_GetPosition() {
-    HostSize window = GameDisplay.windowSize;
-    if (!IsLetterboxed()) return {0, 0, window.width, window.height};
-    auto width = float(window.width), height = float(window.height);
-    float aspect = float(ApplicationSurface.width) / float(ApplicationSurface.height);
-    if (height > width / aspect) {
-        float inner = width / aspect;
-        int top = int((height - inner) / 2);
-        return {0, top, window.width, int(inner + float(top))};
+    const auto [width, height] = GameDisplay.windowSize;
+    if (!IsLetterboxed()) return {0, 0, width, height};
+    const int64_t across = ApplicationSurface.width, down = ApplicationSurface.height;
+    const int64_t rest = height * across - width * down; // of the height times `across`, or missing there
+    if (rest > 0) {
+        const int top = int(rest / (2 * across));
+        return {0, top, width, top + int(width * down / across)};
     }
-    float inner = height * aspect;
-    int left = int((width - inner) / 2);
-    return {left, 0, int(inner + float(left)), window.height};
+    const int left = int(-rest / (2 * down));
+    return {left, 0, left + int(height * across / down), height};
 }

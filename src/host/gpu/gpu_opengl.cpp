@@ -185,7 +185,8 @@ void GpuOpenGL::ReadCapabilities() {
 void GpuOpenGL::SetFixedState() {
     gl.FrontFace(GL_CCW); // clockwise, once turned over
     gl.Enable(GL_SCISSOR_TEST);
-    gl.Disable(GL_MULTISAMPLE); // targets with samples switch it on
+    gl.Disable(GL_MULTISAMPLE); // draws into targets with samples switch it on
+    targetsHaveSamples = multisampling = false;
     gl.ActiveTexture(GL_TEXTURE0 +
                      GPU_TEXTURE_STAGES); // new textures are made there, out of the way of the stages
     gl.PixelStorei(GL_PACK_ALIGNMENT, 1);

@@ -126,6 +126,7 @@ class GpuOpenGL final : public GpuDevice {
 
     GpuTargets targets;
     GLuint framebuffer = 0;
+    bool targetsHaveSamples = false, multisampling = false;
     GpuRect viewport, scissor;
     GpuBlendState blend;
     GpuDepthStencilState depthStencil;

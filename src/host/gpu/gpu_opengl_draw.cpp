@@ -285,6 +285,12 @@ void GpuOpenGL::Draw(GpuTopology topology, int vertexCount, int firstVertex) {
         drawLayout->stride = vertexStride;
         drawLayout->offset = offset;
     }
+    // With samples a line would be a rectangle around its pixels, twice as wide and half as bright.
+    const bool isFilled = topology == GpuTopology::triangles || topology == GpuTopology::TRIANGLE_STRIP;
+    if (multisampling != (targetsHaveSamples && isFilled)) {
+        multisampling = !multisampling;
+        (multisampling ? gl.Enable : gl.Disable)(GL_MULTISAMPLE);
+    }
     if ((depthStencil.depthTest && depthStencil.depthWrite) || depthStencil.stencilTest)
         if (Texture* depth = textures.Find(targets.depth)) depth->untouched = false;
     gl.DrawArrays(Mode(topology), firstVertex, vertexCount);

@@ -217,11 +217,9 @@ void GpuOpenGL::SetTargets(const GpuTargets& wanted) {
     framebuffer = wanted == GpuTargets{} ? 0 : FramebufferOfTargets(wanted);
     gl.BindFramebuffer(GL_DRAW_FRAMEBUFFER, framebuffer);
 
-    int samples = 1;
+    targetsHaveSamples = false;
     for (GpuTexture target : {wanted.colour[0], wanted.depth})
-        if (Texture* texture = textures.Find(target))
-            samples = std::max(samples, texture->description.samples);
-    (samples > 1 ? gl.Enable : gl.Disable)(GL_MULTISAMPLE);
+        if (Texture* texture = textures.Find(target)) targetsHaveSamples |= texture->description.samples > 1;
 
     if (wasBackBuffer != DrawsIntoBackBuffer()) {
         gl.ClipControl(DrawsIntoBackBuffer() ? GL_UPPER_LEFT : GL_LOWER_LEFT, GL_ZERO_TO_ONE);

@@ -71,8 +71,8 @@ void GUI_UpdateBounds() {
     const GuiTransform transform = GUI_ComputeTransform();
     GUIInverseMatrix = transform.inverse;
     GR_SetMatrix(MATRIX_VIEW, transform.view);
-    ViewCull = transform.window;
-    GR_InvalidateCullRect();
+    const CullRectangle& window = transform.window;
+    GR_SetCullRect(window.left, window.top, window.right - window.left, window.bottom - window.top, 0);
 }
 
 void Draw_RestoreGuiView() {

@@ -32,10 +32,7 @@ void SetCullRectangle(const CullRectangle& area) {
 }
 
 void SetLayerDepth(const RoomLayer& layer) {
-    if (LayerForcedDepth.on)
-        GR_Depth = LayerForcedDepth.depth;
-    else
-        GR_SetDepth(static_cast<float>(layer.depth));
+    GR_SetDepth(LayerForcedDepth.on ? LayerForcedDepth.depth : static_cast<float>(layer.depth));
 }
 
 // --- what surrounds the elements of a layer ----------------------------------------------------------------
@@ -329,5 +326,5 @@ void DrawTheRoom(const CullRectangle& area) {
     ClearView(*room);
     Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_BEGIN);
     room->layers.IsEmpty() ? Room_DrawWithoutLayers(*room) : Layer_DrawRoomLayers();
-    Layer_PerformDrawEvent(area, EVENT_DRAW, DRAW_END);
+    Layer_PerformDrawEvent(CullRectangle(ViewCull), EVENT_DRAW, DRAW_END); // game code may look elsewhere
 }

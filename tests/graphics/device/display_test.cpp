@@ -211,6 +211,9 @@ TEST_F(Pacing, FallsBackToSleepingWhereTheScreenIsNoHelp) {
         HasSubstr(
             "Vsync timing not supported in this output configuration - reverting to sleep-based timing\n"));
     EXPECT_TRUE(GamePacing.sleepFallback);
+    testing::internal::CaptureStdout();
+    End_Frame(false); // of a game that draws nothing
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
 
     GR_CheckDisplayReset();
     EXPECT_FALSE(GamePacing.sleepFallback) << "a reset tries again";
@@ -273,6 +276,15 @@ TEST_F(DisplayTest, KeepsThePictureInProportion) {
         EXPECT_THAT((std::vector{place.left, place.top, place.right, place.bottom}),
                     ElementsAre(test.place.left, test.place.top, test.place.right, test.place.bottom));
     }
+    GameDisplay.keepAspect = true;
+    for (int width = 1; width <= 1000; ++width)
+        for (int height = 1; height <= 1000; ++height) {
+            GameDisplay.windowSize = {width, height};
+            ApplicationSurface = {.width = width, .height = height};
+            const WindowRectangle place = AppSurface_GetPosition();
+            ASSERT_TRUE(place.left == 0 && place.top == 0 && place.right == width && place.bottom == height)
+                << "a picture as large as its window fills it: " << width << " x " << height;
+        }
     ApplicationSurface = {};
 }
 

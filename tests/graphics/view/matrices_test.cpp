@@ -52,6 +52,43 @@ TEST_F(Matrices, BuildTransformsAndProjections) {
                 near({11, 22, 33}));
 }
 
+// Else sprites vanish from mirrors and maps, or big rooms are drawn as a whole.
+TEST_F(Matrices, WhatIsSeenFollowsThoseThatGameCodeSets) {
+    const auto set = [](int kind, const std::vector<double>& matrix) {
+        Call("matrix_set", Real(kind), ArrayOf(matrix));
+    };
+    const auto lookAt = [](double x, double y, double fromY, double fromZ) {
+        return Call("matrix_build_lookat", Real(x), Real(fromY), Real(fromZ), Real(x), Real(y), Real(0),
+                    Real(0), Real(1), Real(0));
+    };
+    const auto shows = [](float left, float top, float right, float bottom) {
+        const CullRectangle area = GR_FindVisibleArea();
+        EXPECT_THAT((std::vector{area.left, area.top, area.right, area.bottom}),
+                    Pointwise(FloatNear(2), {left, top, right, bottom}));
+    };
+    const std::vector<double> view = Call("matrix_get", Real(MATRIX_VIEW)),
+                              projection = Call("matrix_get", Real(MATRIX_PROJECTION));
+    set(MATRIX_VIEW, lookAt(1320, 1240, 1240, -16000));
+    shows(1000, 1000, 1640, 1480);
+    set(MATRIX_PROJECTION,
+        Call("matrix_build_projection_ortho", Real(1280), Real(960), Real(1), Real(32000)));
+    shows(680, 760, 1960, 1720);
+    set(MATRIX_VIEW, view);
+    set(MATRIX_PROJECTION, projection);
+    shows(0, 0, 640, 480);
+
+    for (const auto& [kind, matrix] :
+         {std::pair(MATRIX_VIEW, lookAt(320, 240, 900, -300)),
+          {MATRIX_PROJECTION,
+           Call("matrix_build_projection_perspective_fov", Real(60), Real(1.3), Real(1), Real(32000))}}) {
+        set(kind, matrix);
+        EXPECT_EQ(GR_FindVisibleArea().right, INFINITY) << "who looks from an angle may see anything";
+        EXPECT_LT(GR_FindAreaToTile().right, 750);
+        GR_Set2DView(100, 50, 640, 480, 0);
+        shows(100, 50, 740, 530);
+    }
+}
+
 TEST_F(Matrices, InverseUndoesAndRefusesTheFlat) {
     Matrix turned, moved = IDENTITY_MATRIX, inverse;
     Matrix_BuildRotationZ(turned, 30);

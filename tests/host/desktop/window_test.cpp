@@ -12,6 +12,8 @@
 #include <stdexcept>
 #include <thread>
 
+#include "graphics/device/device.h"
+#include "graphics/window/window_services.h"
 #include "host/desktop/clipboard.h"
 #include "host/desktop/dialogs.h"
 #include "host/desktop/event_intake.h"
@@ -22,6 +24,7 @@
 #include "host/os/libraries.h"
 #include "host/os/process.h"
 #include "host/test_display.h"
+#include "input/input_state.h"
 #include "runner/window/main_window.h"
 
 #include <SDL_syswm.h> // last: it brings along macros with everyday names
@@ -380,6 +383,32 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     display->Play("click 1");
     EXPECT_THAT(Events(2), ElementsAre("press 1 at 70,80", "release 1 at 70,80"));
     Host_SetWindowSize(window, {320, 240});
+    Host_SetWindowPosition(window, {100, 50});
+    Events(1);
+}
+
+// Who looks around by the mouse would begin turned away, and maps would scroll by themselves.
+TEST_F(RealWindow, TheFirstStepKnowsWhereTheMouseIs) {
+    const auto firstStep = [] {
+        Events(0); // as while the game loads
+        IO_Update();
+        return std::pair(Window_MouseGetX(), Window_MouseGetY());
+    };
+    GameDisplay.window = window;
+    GameDisplay.windowSize = {320, 240};
+    display->Play("mousemove 150 90");
+    IO_Init();
+    EXPECT_EQ(firstStep(), std::pair(50, 40));
+    display->Play("mousemove_relative -- 700 -70");
+    IO_Init();
+    EXPECT_EQ(firstStep(), std::pair(319, 0)) << "the mouse is elsewhere";
+
+    IO_Init();
+    Window_MouseSet(100, 60);
+    Host_SetWindowPosition(window, {104, 72}); // a window manager has put its frame around the picture
+    EXPECT_EQ(firstStep(), std::pair(100, 60));
+    EXPECT_EQ(Host_GetMousePosition(), (HostPoint{204, 132}));
+    GameDisplay = {};
     Host_SetWindowPosition(window, {100, 50});
     Events(1);
 }

@@ -353,6 +353,18 @@ TEST_F(GpuDrawing, ResolvesSmoothEdgesFromMultisampledTargets) {
     EXPECT_EQ(picture.At(9, 7), 0xFF000000);
     EXPECT_LE(Pixel_Distance(picture.At(8, 7), 0xFF808080), 1);
     EXPECT_FALSE(device->SupportsSamples(GpuFormat::rgba8, 3));
+
+    // Lines and points are as thin and bright there as anywhere.
+    const auto drawInto = [&](GpuTexture target) {
+        painter.Begin(target);
+        painter.Draw(GpuTopology::lines, {{1, 2}, {14, 7}, {3.5f, 10.5f}, {12.5f, 10.5f}});
+        painter.Draw(GpuTopology::points, {{5.5f, 13.5f}});
+    };
+    drawInto(smooth);
+    device->ResolveTexture(plain, smooth);
+    picture = painter.Read(plain);
+    drawInto(plain);
+    EXPECT_EQ(Letters(picture), Letters(painter.Read(plain)));
 }
 
 TEST_F(GpuDrawing, DrawsIntoSeveralTargetsAtOnce) {

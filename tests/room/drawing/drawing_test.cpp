@@ -250,6 +250,47 @@ TEST_F(RoomPictures, PerspectiveCamerasShowTheRoomUpright) {
     EXPECT_TRUE(MatchesStored(Draw(), "perspective"));
 }
 
+// Maps and mirrors are drawn so, also in the last event of a view.
+TEST_F(RoomPictures, SpritesAreDrawnWhereGameCodeLooks) {
+    EnterRoom({.name = "room",
+               .width = WIDTH,
+               .height = HEIGHT,
+               .layers = {{.name = "Flags", .depth = 0, .instances = {{.object = "obj_drawn"}}}}});
+    const auto drawFlag = [](CInstance* self) {
+        SpriteDraw(Sprite_Get(self->sprite_index), 0, 1000, 1000, 4, 4, 0, 0xFFFFFF, 1);
+    };
+    On(1, EVENT_DRAW, DRAW_NORMAL, [](CInstance*) {
+        Matrix view;
+        Matrix_BuildLookAt(view, {1000, 1000, -16000}, {1000, 1000, 0}, {0, 1, 0});
+        CallBuiltin(Matrix_Builtins(), "matrix_set", Real(MATRIX_VIEW),
+                    ArrayOf(std::vector<double>(view.begin(), view.end())));
+    });
+    On(1, EVENT_DRAW, DRAW_END, drawFlag);
+    EXPECT_EQ(Draw().At(WIDTH / 2 + 1, HEIGHT / 2 + 1), 0xFFFFFFFF);
+}
+
+// Scores and the like are given any depth, if only it is nearer than all others.
+TEST_F(RoomPictures, NothingIsTooNearToBeSeen) {
+    packer::Room old{.name = "room", .width = WIDTH, .height = HEIGHT}, layered = old;
+    old.instances = {{.object = "obj_drawn"}};
+    old.tiles = {{.picture = "tiles", .width = 8, .height = 8}};
+    layered.layers = {{.name = "Instances", .depth = 0, .instances = {{.object = "obj_drawn"}}}};
+    for (const packer::Room& room : {old, layered})
+        for (int event : {DRAW_NORMAL, DRAW_GUI})
+            for (float depth : {-15999.0f, -100000.0f}) {
+                CRoom& live = EnterRoom(room);
+                ApplicationSurface = {.width = WIDTH, .height = HEIGHT};
+                On(1, EVENT_DRAW, DRAW_NORMAL, [](CInstance*) {});
+                On(1, EVENT_DRAW, event, [](CInstance*) {
+                    GR_Draw_SetColour(0x00FF00);
+                    GR_Draw_Rectangle(40, 40, 60, 60, false);
+                });
+                live.active.Last()->SetDepth(depth);
+                EndStage();
+                EXPECT_EQ(Draw().At(50, 50), 0xFF00FF00) << LayersEnabled << event << depth;
+            }
+}
+
 // The room's picture keeps its proportions, and the GUI its own units over it.
 TEST_F(RoomPictures, BarsFillTheRestOfTheWindow) {
     packer::Room room{.name = "room", .width = 60, .height = 60};
