@@ -65,6 +65,23 @@ TEST_F(Moves, AdvancedBounceLeavesAtTheAngleOfTheSurface) {
     }
 }
 
+// At 0 a coordinate keeps even the smallest change.
+TEST_F(Moves, StraightOnLeadsNowhereAside) {
+    const struct {
+        double direction;
+        float x, y;
+    } ways[] = {{0, 1, 0}, {90, 0, -1}, {180, -1, 0}, {270, 0, 1}};
+    for (const auto& [direction, x, y] : ways) {
+        mover->SetPosition(0, 0);
+        Do("move_contact_all", {direction, 100});
+        EXPECT_EQ(Where(), Place(100 * x, 100 * y)) << direction;
+        mover->SetPosition(0, 0);
+        mover->SetDirection(float(direction));
+        Call(Planning_Builtins(), "mp_potential_step", mover, {200 * x, 200 * y, 50, 0});
+        EXPECT_EQ(Where(), Place(50 * x, 50 * y)) << direction;
+    }
+}
+
 TEST_F(Moves, GoToPointsAndGridsAndRoundTheRoom) {
     const struct {
         const char* function;
