@@ -65,6 +65,23 @@ TEST_F(Moves, AdvancedBounceLeavesAtTheAngleOfTheSurface) {
     }
 }
 
+TEST_F(Moves, AdvancedBounceFindsAWayOut) {
+    mover->SetPosition(100, 100);
+    mover->SetSpeed(4);
+    mover->SetDirection(320);
+    CInstance* corner = Put(wall, 118.9f, 118.5f); // 10 degrees to either side the way is free
+    Do("move_bounce_solid", {1});
+    EXPECT_EQ(mover->direction, 140);
+
+    // A shaft that is open above. The way back from its left wall leads into the right one.
+    corner->SetPosition(118, 100);
+    Put(wall, 83, 100);
+    Put(wall, 100, 118);
+    for (int bounces = 0; bounces < 9 && mover->direction != 90; ++bounces)
+        Do("move_bounce_solid", {1});
+    EXPECT_EQ(mover->direction, 90);
+}
+
 // At 0 a coordinate keeps even the smallest change.
 TEST_F(Moves, StraightOnLeadsNowhereAside) {
     const struct {
