@@ -98,18 +98,19 @@ class PresentBox {
     const bool isOld;
 };
 
-bool StillTouch(CInstance& first, CInstance& second) {
+bool TouchNow(CInstance& first, CInstance& second) {
     const PresentBox firstBox(first), secondBox(second);
     return Collision_Instance(&first, &second, false);
 }
 
-// Whether a pair meets goes by the boxes as the pass found them: an instance that hits two walls at once is
-// put back by the first one and still meets the second.
+// A ball that hits two blocks of a wall at once is put back by the first one. If it still met the second, it
+// would turn round twice and stick to the wall. A coin that lies against the wall is taken all the same:
+// where nobody is solid, the boxes count as the pass found them.
 void DispatchPair(CInstance& first, CInstance& second) {
-    if (!Collision_Instance(&first, &second, false)) return;
+    const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
+    if (!(isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
-    const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
     if (isSolid()) {
         StepBack(first);
         StepBack(second);
@@ -121,7 +122,7 @@ void DispatchPair(CInstance& first, CInstance& second) {
     second.AdvancePath();
     StepForward(first);
     StepForward(second);
-    if (!StillTouch(first, second)) return;
+    if (!TouchNow(first, second)) return;
     StepBack(first);
     StepBack(second);
 }

@@ -362,23 +362,20 @@ namespace {
 class Walk {
   public:
     Walk(CInstance& instance, float direction, float maxDistance, bool all)
-        : instance(instance), all(all), steps(maxDistance > 0 ? Real_RoundToInt32(maxDistance) : 1000) {
-        const float angle = Degrees_ToRadians(direction);
-        stepX = std::cos(angle);
-        stepY = -std::sin(angle);
-    }
+        : instance(instance), all(all), steps(maxDistance > 0 ? Real_RoundToInt32(maxDistance) : 1000),
+          step(Direction_Step(direction)) {}
     bool IsFree(int ahead) const {
-        return Collision_IsWayFree(&instance, instance.x + stepX * float(ahead),
-                                   instance.y + stepY * float(ahead), all);
+        return Collision_IsWayFree(&instance, instance.x + step.x * float(ahead),
+                                   instance.y + step.y * float(ahead), all);
     }
-    void Step() { instance.SetPosition(instance.x + stepX, instance.y + stepY); }
+    void Step() { instance.SetPosition(instance.x + step.x, instance.y + step.y); }
     int32_t Steps() const { return steps; }
 
   private:
     CInstance& instance;
     const bool all;
     const int32_t steps;
-    float stepX, stepY;
+    const PixelStep step;
 };
 
 } // namespace

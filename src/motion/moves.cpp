@@ -34,16 +34,22 @@ class Bouncer {
 
     // Leaves the surface at the angle at which the instance came.
     void BounceOffSurface() {
+        if (!IsWayFree()) stuck = true; // it may be a corner, with a free way on either side
         const float base = std::nearbyint(instance.direction / 10) * 10;
         float one = base, other = base;
         TurnUntilFree(one, -10);
-        if (!TurnUntilFree(other, 10) || stuck) instance.SetDirection(one + other + 180 - base);
+        const bool isAnyFree = TurnUntilFree(other, 10);
+        if (isAnyFree && !stuck) return;
+        instance.SetDirection(one + other + 180 - base);
+        if (isAnyFree && !IsWayFree()) instance.SetDirection(one); // or it hangs in a narrow place for ever
     }
 
   private:
     bool IsFree(float aheadX, float aheadY) const {
         return Collision_IsWayFree(&instance, instance.x + aheadX, instance.y + aheadY, all);
     }
+
+    bool IsWayFree() const { return IsFree(instance.hspeed, instance.vspeed); }
 
     bool TurnUntilFree(float& direction, float step) {
         constexpr int MOST_TURNS = 35;

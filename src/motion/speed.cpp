@@ -49,8 +49,8 @@ void Instance_ApplyFrictionGravity(CInstance& instance) {
 }
 
 void Instance_AddMotion(CInstance& instance, float direction, float speed) {
-    const float angle = Degrees_ToRadians(direction);
-    instance.hspeed += std::cos(angle) * speed;
-    instance.vspeed -= std::sin(angle) * speed;
+    const PixelStep step = Direction_Step(direction);
+    instance.hspeed += step.x * speed;
+    instance.vspeed += step.y * speed;
     instance.UpdateDirectionSpeed();
 }

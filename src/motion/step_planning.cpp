@@ -123,8 +123,8 @@ float AngleBetween(float first, float second) {
 
 bool MP_TryDirection(CInstance& instance, float direction, float stepSize, const Obstacles& obstacles) {
     if (AngleBetween(instance.direction, direction) > Settings.maxRotation) return false;
-    const float angle = Degrees_ToRadians(direction);
-    const float stepX = std::cos(angle) * stepSize, stepY = -std::sin(angle) * stepSize;
+    const PixelStep step = Direction_Step(direction);
+    const float stepX = step.x * stepSize, stepY = step.y * stepSize;
     const Place ahead = {instance.x + stepX * Settings.lookAhead, instance.y + stepY * Settings.lookAhead};
     const Place next = {instance.x + stepX, instance.y + stepY};
     if (!IsFree(instance, ahead, obstacles) || !IsFree(instance, next, obstacles)) return false;

@@ -122,11 +122,10 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
     Place(wall, 12, 8);
     self->SetHSpeed(4);
     Move({self});
-    EXPECT_EQ(Pass(), "0 0 ") << "both walls, and each time from where it came";
+    EXPECT_EQ(Pass(), "0 ") << "the first block has put it back from the second";
     EXPECT_EQ(self->x, 0);
 
     // The step is tried again in the new direction, whoever has looked at the box meanwhile.
-    room.active.Last()->Destroy();
     for (bool looksAtBox : {false, true}) {
         bounce = [=](CInstance* ball) {
             ball->SetHSpeed(-ball->hspeed);
@@ -137,6 +136,28 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
         EXPECT_EQ(Pass(), "0 ");
         EXPECT_EQ(self->x, -4);
         self->SetPosition(0, 0);
+    }
+}
+
+TEST_F(CollisionStage, ReachesACoinThatLiesAgainstAWall) {
+    const int sprite = Draw(10, 10);
+    const int hero = NewObject(sprite), wall = NewObject(sprite), coin = NewObject(sprite);
+    Object_Get(wall)->solid = true;
+    LogCollisions(hero, wall);
+    LogCollisions(hero, coin);
+    for (const auto& [first, second] : {std::pair(wall, coin), {coin, wall}}) { // whichever comes first
+        CInstance* self = Place(hero, 0, 0);
+        CInstance* others[] = {Place(first, 12, -8), Place(second, 12, 2)};
+        self->SetHSpeed(4);
+        Move({self});
+        const std::string events = Pass();
+        for (CInstance* other : others) {
+            EXPECT_THAT(events, testing::HasSubstr(Name(self) + ">" + Name(other)));
+            other->Destroy();
+        }
+        EXPECT_EQ(self->x, 0);
+        self->Destroy();
+        EndStage();
     }
 }
 

@@ -84,8 +84,7 @@ TEST_F(Motion, IsExactOverAThousandSteps) {
     ball->gravity = 0.5f;
     ball->SetPosition(0, 0);
     Move(1000);
-    EXPECT_EQ(ball->vspeed, 500);
-    EXPECT_EQ(ball->direction, 270);
+    EXPECT_EQ(Now(), (Velocity{0, 500, 270, 500}));
     EXPECT_EQ(ball->y, 0.5f * 1000 * 1001 / 2);
 }
 

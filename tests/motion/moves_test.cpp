@@ -65,6 +65,40 @@ TEST_F(Moves, AdvancedBounceLeavesAtTheAngleOfTheSurface) {
     }
 }
 
+TEST_F(Moves, AdvancedBounceFindsAWayOut) {
+    mover->SetPosition(100, 100);
+    mover->SetSpeed(4);
+    mover->SetDirection(320);
+    CInstance* corner = Put(wall, 118.9f, 118.5f); // 10 degrees to either side the way is free
+    Do("move_bounce_solid", {1});
+    EXPECT_EQ(mover->direction, 140);
+
+    // A shaft that is open above. The way back from its left wall leads into the right one.
+    corner->SetPosition(118, 100);
+    Put(wall, 83, 100);
+    Put(wall, 100, 118);
+    for (int bounces = 0; bounces < 9 && mover->direction != 90; ++bounces)
+        Do("move_bounce_solid", {1});
+    EXPECT_EQ(mover->direction, 90);
+}
+
+// At 0 a coordinate keeps even the smallest change.
+TEST_F(Moves, StraightOnLeadsNowhereAside) {
+    const struct {
+        double direction;
+        float x, y;
+    } ways[] = {{0, 1, 0}, {90, 0, -1}, {180, -1, 0}, {270, 0, 1}};
+    for (const auto& [direction, x, y] : ways) {
+        mover->SetPosition(0, 0);
+        Do("move_contact_all", {direction, 100});
+        EXPECT_EQ(Where(), Place(100 * x, 100 * y)) << direction;
+        mover->SetPosition(0, 0);
+        mover->SetDirection(float(direction));
+        Call(Planning_Builtins(), "mp_potential_step", mover, {200 * x, 200 * y, 50, 0});
+        EXPECT_EQ(Where(), Place(50 * x, 50 * y)) << direction;
+    }
+}
+
 TEST_F(Moves, GoToPointsAndGridsAndRoundTheRoom) {
     const struct {
         const char* function;
