@@ -205,13 +205,14 @@ int Window_MouseGetY() {
 }
 
 void Window_MouseSet(int x, int y) {
-    if (GameDisplay.firstPresent) GameDisplay.mouseAsked = {x, y};
     Display_SetMouse(OnDesktop(int64_t(x) + Window_GetX()), OnDesktop(int64_t(y) + Window_GetY()));
+    if (GameDisplay.firstPresent) GameDisplay.mouseAsked = {x, y};
 }
 
 int Display_GetMouseX() { return Host_GetMousePosition().x; }
 int Display_GetMouseY() { return Host_GetMousePosition().y; }
 void Display_SetMouse(int x, int y) {
+    GameDisplay.mouseAsked.reset();
     const bool mayHaveFocus = GameDisplay.focused || GameDisplay.firstPresent; // it comes with the window
     if (mayHaveFocus) Host_SetMousePosition({OnDesktop(x), OnDesktop(y)});
 }

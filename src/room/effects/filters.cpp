@@ -116,7 +116,7 @@ class FilterPass {
         Shader_Set(Shader_GetIndex(shader));
         GR_SetDepth(depth);
         GR_SetMatrices(&matrices[MATRIX_WORLD], &matrices[MATRIX_VIEW], &matrices[MATRIX_PROJECTION]);
-        GR_InvalidateCullRect();
+        GR_SetCullRectByMatrices(); // they may be the game's own
     }
     FilterPass(const FilterPass&) = delete;
     FilterPass& operator=(const FilterPass&) = delete;

@@ -408,6 +408,11 @@ TEST_F(RealWindow, TheFirstStepKnowsWhereTheMouseIs) {
     Host_SetWindowPosition(window, {104, 72}); // a window manager has put its frame around the picture
     EXPECT_EQ(firstStep(), std::pair(100, 60));
     EXPECT_EQ(Host_GetMousePosition(), (HostPoint{204, 132}));
+
+    IO_Init();
+    Window_MouseSet(100, 60);
+    Display_SetMouse(114, 92);
+    EXPECT_EQ(firstStep(), std::pair(10, 20)) << "the last place counts";
     GameDisplay = {};
     Host_SetWindowPosition(window, {100, 50});
     Events(1);

@@ -98,6 +98,22 @@ TEST(LayerEffects, DrawTheSamePictureAfterARestartAndALostDevice) {
     EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
 }
 
+// Maps and mirrors: what lies before a filter must not be looked for where the camera looks.
+TEST(LayerEffects, FiltersLeaveTheViewOfGameCode) {
+    packer::GameBuilder described =
+        GameWithEffects({{.name = "Far", .sprites = {{.sprite = "spr_picture", .x = 1000, .y = 1000}}},
+                         {.name = "filter_grey"},
+                         {.name = "Behind"}});
+    described.scripts.push_back(
+        {"look", "push.v global.view\npush.i.e 0\nconv.i.v\ncall.i matrix_set 2\npopz.v"});
+    PicturedGame game(described);
+    Call("variable_global_set",
+         {"view", Call("matrix_build_lookat", {1016, 1016, -16000, 1016, 1016, 0, 0, 1, 0})});
+    Call("layer_script_begin", {"Behind", Call("asset_get_index", {"look"})});
+    game.Frames(2);
+    EXPECT_NE(game.PictureOf(ApplicationSurface.surface).At(80, 32) & 0xFFFFFF, 0);
+}
+
 // A filter of one layer brings its own surface. One of all that lies behind it has nothing to read then.
 TEST(LayerEffects, WithoutTheApplicationSurfaceOnlyFiltersOfOneLayerWork) {
     packer::GameBuilder described = GameWithEffects({
