@@ -27,8 +27,8 @@ int32_t g_CollisionPassStamp = 0;
 
 // --- which pairs could touch ---
 
-bool HasEventFor(const CInstance& instance, const CInstance& other) {
-    return instance.object && instance.object->HasEvent(EVENT_COLLISION, other.object_index);
+const ObjectEvent* GetEventFor(const CInstance& instance, const CInstance& other) {
+    return instance.object ? instance.object->GetEvent(EVENT_COLLISION, other.object_index) : nullptr;
 }
 
 void CollectPairsOf(CInstance* candidate) {
@@ -37,7 +37,7 @@ void CollectPairsOf(CInstance* candidate) {
     g_CollisionTree.Search(box, [=](CInstance* other) {
         // Another candidate of this pass has found the pair before.
         const bool isNew = other != candidate && other->lastCollisionPass != g_CollisionPassStamp;
-        if (isNew && (HasEventFor(*candidate, *other) || HasEventFor(*other, *candidate)))
+        if (isNew && (GetEventFor(*candidate, *other) || GetEventFor(*other, *candidate)))
             g_CollisionPairs.push_back({candidate, other});
         return true;
     });
@@ -103,21 +103,36 @@ bool TouchNow(CInstance& first, CInstance& second) {
     return Collision_Instance(&first, &second, false);
 }
 
+bool HaveSameEvents(const InstancePair& one, const InstancePair& two) {
+    return GetEventFor(*one.candidate, *one.other) == GetEventFor(*two.candidate, *two.other) &&
+           GetEventFor(*one.other, *one.candidate) == GetEventFor(*two.other, *two.candidate);
+}
+
+// Who runs into a wall and the door in it opens the door, even if the wall came first and has put him back.
+bool HasHitBoth(const InstancePair& wall, const InstancePair& door) {
+    const CInstance& mover = *door.candidate;
+    return wall.candidate == &mover && mover.x == mover.xprevious && mover.y == mover.yprevious &&
+           !HaveSameEvents(wall, door) && Collision_Instance(door.candidate, door.other, false);
+}
+
 // A ball that hits two blocks of a wall at once is put back by the first one. If it still met the second, it
-// would turn round twice and stick to the wall. A coin that lies against the wall is taken all the same:
-// where nobody is solid, the boxes count as the pass found them.
-void DispatchPair(CInstance& first, CInstance& second) {
+// would turn round twice and stick to the wall: where one is solid, the two meet only if they touch now. All
+// others meet as the pass found them, so that a coin that lies against the wall is taken.
+void DispatchPair(const InstancePair& pair, InstancePair& lastWall) {
+    CInstance &first = *pair.candidate, &second = *pair.other;
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
-    if (!(isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false))) return;
+    const bool touch = isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false);
+    if (!touch && !(isSolid() && HasHitBoth(lastWall, pair))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
-    if (isSolid()) {
+    if (touch && isSolid()) {
         StepBack(first);
         StepBack(second);
+        lastWall = pair;
     }
     Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
     Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
-    if (!isSolid()) return;
+    if (!touch || !isSolid()) return;
     first.AdvancePath();
     second.AdvancePath();
     StepForward(first);
@@ -132,8 +147,9 @@ void DispatchPair(CInstance& first, CInstance& second) {
 void HandleCollision() {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_COLLISION);
     CollectPairs();
+    InstancePair lastWall = {};
     for (const InstancePair& pair : g_CollisionPairs)
-        DispatchPair(*pair.candidate, *pair.other);
+        DispatchPair(pair, lastWall);
 }
 
 // --- which objects take part -------------------------------------------------------------------------------

@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <iterator>
 #include <random>
 #include <set>
+#include <sstream>
 
 #include "collision/collision_world.h"
 
@@ -139,24 +141,29 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
     }
 }
 
-TEST_F(CollisionStage, ReachesACoinThatLiesAgainstAWall) {
+TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
     const int sprite = Draw(10, 10);
-    const int hero = NewObject(sprite), wall = NewObject(sprite), coin = NewObject(sprite);
-    Object_Get(wall)->solid = true;
-    LogCollisions(hero, wall);
-    LogCollisions(hero, coin);
-    for (const auto& [first, second] : {std::pair(wall, coin), {coin, wall}}) { // whichever comes first
-        CInstance* self = Place(hero, 0, 0);
-        CInstance* others[] = {Place(first, 12, -8), Place(second, 12, 2)};
-        self->SetHSpeed(4);
-        Move({self});
-        const std::string events = Pass();
-        for (CInstance* other : others) {
-            EXPECT_THAT(events, testing::HasSubstr(Name(self) + ">" + Name(other)));
-            other->Destroy();
-        }
-        EXPECT_EQ(self->x, 0);
-        self->Destroy();
+    const int hero = NewObject(sprite), wall = NewObject(sprite), door = NewObject(sprite),
+              coin = NewObject(sprite);
+    Object_Get(wall)->solid = Object_Get(door)->solid = true;
+    for (int object : {wall, door, coin})
+        On(hero, EVENT_COLLISION, object, [=, this](CInstance*) {
+            log += object == wall ? "wall " : object == door ? "door " : "coin ";
+        });
+    for (const std::vector<int>& objects : {std::vector{wall, door, coin}, {coin, door, wall}}) {
+        std::vector<CInstance*> all = {Place(hero, 0, 0)};
+        for (int object : objects) // the wall has a block above the door and one below it
+            for (int y : object == wall ? std::vector{-8, 8} : std::vector{2})
+                all.push_back(Place(object, 12, float(y)));
+        all[0]->SetHSpeed(4);
+        Move({all[0]});
+        HandleCollision();
+        std::istringstream words(TakeLog());
+        EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
+                    testing::UnorderedElementsAre("wall", "door", "coin"));
+        EXPECT_EQ(all[0]->x, 0);
+        for (CInstance* instance : all)
+            instance->Destroy();
         EndStage();
     }
 }
