@@ -303,7 +303,7 @@ TEST_F(Description, SaysWhichLineIsWrong) {
         {"[object a]\n[room b]\ninstance = a 0 0 id 100005\n[room c]\n[layer d]\ninstance = a 0 0 id 100005",
          "game.txt:6: The id 100005 belongs to the instance in line 3"},
         {"[sequence a]\n[track b]\nkind = text\nkey = 0 9 Hello you",
-         "game.txt:4: 'key' takes one text, in double quotes if it has blanks"},
+         "game.txt:4: 'key' takes one text, in double quotes if it has blanks, not 'you' as well"},
         {"[sprite a]\npicture = dots.png\n[sequence b]\n[track c]\nkind = graphic\nkey = 0 9 a once a",
          "game.txt:6: 'key' takes one name, not 'a' as well"},
         {"[room a]\n[layer b]\neffect = c\nproperty = colour d red",

@@ -43,7 +43,8 @@ Key ReadKey(Line& line, TrackKind kind) {
         else if (!isText)
             ReadValue(line, kind, key);
         else if (std::exchange(hasText, true))
-            line.Fail("'key' takes one text, in double quotes if it has blanks");
+            line.Fail("'key' takes one text, in double quotes if it has blanks, not '" + line.Word() +
+                      "' as well");
         else
             key.text = line.Word();
     }
