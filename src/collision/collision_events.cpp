@@ -23,6 +23,7 @@ struct InstancePair {
     CInstance* other;
 };
 std::vector<InstancePair> g_CollisionPairs; // of the pass at hand; keeps its memory
+std::vector<InstancePair> g_WallsMet;       // by whoever was the last to meet one, with that one behind
 int32_t g_CollisionPassStamp = 0;
 
 // --- which pairs could touch ---
@@ -103,36 +104,46 @@ bool TouchNow(CInstance& first, CInstance& second) {
     return Collision_Instance(&first, &second, false);
 }
 
+InstancePair WithSolidBehind(const InstancePair& pair) {
+    return pair.candidate->Has(INSTANCE_SOLID) ? InstancePair{pair.other, pair.candidate} : pair;
+}
+
+void NoteWall(const InstancePair& wall) {
+    if (!g_WallsMet.empty() && g_WallsMet.back().candidate != wall.candidate) g_WallsMet.clear();
+    g_WallsMet.push_back(wall);
+}
+
 bool HaveSameEvents(const InstancePair& one, const InstancePair& two) {
     return GetEventFor(*one.candidate, *one.other) == GetEventFor(*two.candidate, *two.other) &&
            GetEventFor(*one.other, *one.candidate) == GetEventFor(*two.other, *two.candidate);
 }
 
 // Who runs into a wall and the door in it opens the door, even if the wall came first and has put him back.
-bool HasHitBoth(const InstancePair& wall, const InstancePair& door) {
+bool HasHitDoorInWall(const InstancePair& door) {
     const CInstance& mover = *door.candidate;
-    return wall.candidate == &mover && mover.x == mover.xprevious && mover.y == mover.yprevious &&
-           !HaveSameEvents(wall, door) && Collision_Instance(door.candidate, door.other, false);
+    return !g_WallsMet.empty() && g_WallsMet.back().candidate == &mover && !mover.Has(INSTANCE_SOLID) &&
+           mover.x == mover.xprevious && mover.y == mover.yprevious &&
+           std::ranges::none_of(g_WallsMet, [&](auto& wall) { return HaveSameEvents(wall, door); }) &&
+           Collision_Instance(door.candidate, door.other, false);
 }
 
 // A ball that hits two blocks of a wall at once is put back by the first one. If it still met the second, it
 // would turn round twice and stick to the wall: where one is solid, the two meet only if they touch now. All
 // others meet as the pass found them, so that a coin that lies against the wall is taken.
-void DispatchPair(const InstancePair& pair, InstancePair& lastWall) {
-    CInstance &first = *pair.candidate, &second = *pair.other;
+void DispatchPair(CInstance& first, CInstance& second) {
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
     const bool touch = isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false);
-    if (!touch && !(isSolid() && HasHitBoth(lastWall, pair))) return;
+    if (!touch && !(isSolid() && HasHitDoorInWall(WithSolidBehind({&first, &second})))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
-    if (touch && isSolid()) {
+    if (isSolid()) NoteWall(WithSolidBehind({&first, &second}));
+    if (isSolid() && touch) {
         StepBack(first);
         StepBack(second);
-        lastWall = pair;
     }
     Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
     Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
-    if (!touch || !isSolid()) return;
+    if (!isSolid() || !touch) return;
     first.AdvancePath();
     second.AdvancePath();
     StepForward(first);
@@ -147,9 +158,9 @@ void DispatchPair(const InstancePair& pair, InstancePair& lastWall) {
 void HandleCollision() {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_COLLISION);
     CollectPairs();
-    InstancePair lastWall = {};
+    g_WallsMet.clear();
     for (const InstancePair& pair : g_CollisionPairs)
-        DispatchPair(pair, lastWall);
+        DispatchPair(*pair.candidate, *pair.other);
 }
 
 // --- which objects take part -------------------------------------------------------------------------------

@@ -150,19 +150,52 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
         On(hero, EVENT_COLLISION, object, [=, this](CInstance*) {
             log += object == wall ? "wall " : object == door ? "door " : "coin ";
         });
-    for (const std::vector<int>& objects : {std::vector{wall, door, coin}, {coin, door, wall}}) {
+    for (const auto& [objects, doorMoves] : {std::pair(std::vector{wall, door, coin}, false),
+                                             {{coin, door, wall}, false},
+                                             {{wall, door, coin}, true},
+                                             {{coin, door, wall}, true}}) {
         std::vector<CInstance*> all = {Place(hero, 0, 0)};
         for (int object : objects) // the wall has a block above the door and one below it
             for (int y : object == wall ? std::vector{-8, 8} : std::vector{2})
                 all.push_back(Place(object, 12, float(y)));
+        EndStage();
+        HandleCollision();
         all[0]->SetHSpeed(4);
         Move({all[0]});
+        for (CInstance* instance : all)
+            if (doorMoves && instance->object_index == door) Instance_MarkCollisionCandidate(instance);
         HandleCollision();
         std::istringstream words(TakeLog());
         EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
                     testing::UnorderedElementsAre("wall", "door", "coin"));
         EXPECT_EQ(all[0]->x, 0);
         for (CInstance* instance : all)
+            instance->Destroy();
+        EndStage();
+    }
+}
+
+// Who has met the second block before makes no difference to a ball that the first one has turned round.
+TEST_F(CollisionStage, TurnsABallRoundOnceBesideOthersAtTheWall) {
+    const int sprite = Draw(10, 10);
+    const int hero = NewObject(sprite), ball = NewObject(sprite), wall = NewObject(sprite);
+    Object_Get(wall)->solid = true;
+    On(hero, EVENT_COLLISION, wall, [](CInstance*) {});
+    On(ball, EVENT_COLLISION, wall, [](CInstance* self) { self->SetHSpeed(-self->hspeed); });
+    for (bool heroFirst : {false, true}) {
+        CInstance* blocks[] = {Place(wall, 12, 0), Place(wall, 12, 10)};
+        CInstance* first = Place(heroFirst ? hero : ball, 0, heroFirst ? 14 : 5);
+        CInstance* second = Place(heroFirst ? ball : hero, 0, heroFirst ? 5 : 14);
+        EndStage();
+        HandleCollision();
+        for (CInstance* mover : {first, second})
+            mover->SetHSpeed(4);
+        Move({first, second});
+        for (int block : {1, 0}) // those of the last frame's contacts look for new ones themselves
+            Instance_MarkCollisionCandidate(blocks[block]);
+        HandleCollision();
+        EXPECT_EQ((heroFirst ? second : first)->hspeed, -4) << heroFirst;
+        for (CInstance* instance : {first, second, blocks[0], blocks[1]})
             instance->Destroy();
         EndStage();
     }
