@@ -23,7 +23,7 @@ struct InstancePair {
     CInstance* other;
 };
 std::vector<InstancePair> g_CollisionPairs; // of the pass at hand; keeps its memory
-std::vector<InstancePair> g_WallsMet;       // by whoever was the last to meet one, with that one behind
+std::vector<InstancePair> g_WallsMet;       // of the pass at hand, by the last mover, who stands first
 int32_t g_CollisionPassStamp = 0;
 
 // --- which pairs could touch ---
@@ -104,8 +104,16 @@ bool TouchNow(CInstance& first, CInstance& second) {
     return Collision_Instance(&first, &second, false);
 }
 
-InstancePair WithSolidBehind(const InstancePair& pair) {
-    return pair.candidate->Has(INSTANCE_SOLID) ? InstancePair{pair.other, pair.candidate} : pair;
+bool HasMoved(const CInstance& instance) {
+    return instance.x != instance.xprevious || instance.y != instance.yprevious;
+}
+
+// A pair does not tell who ran into whom. Doors and lifts may move, too.
+InstancePair WithMoverFirst(CInstance& first, CInstance& second) {
+    const CInstance* last = g_WallsMet.empty() ? nullptr : g_WallsMet.back().candidate;
+    const bool isMovingWall = first.Has(INSTANCE_SOLID) && HasMoved(second);
+    const bool isMover = &first == last || (&second != last && HasMoved(first) && !isMovingWall);
+    return isMover ? InstancePair{&first, &second} : InstancePair{&second, &first};
 }
 
 void NoteWall(const InstancePair& wall) {
@@ -118,13 +126,23 @@ bool HaveSameEvents(const InstancePair& one, const InstancePair& two) {
            GetEventFor(*one.other, *one.candidate) == GetEventFor(*two.other, *two.candidate);
 }
 
+bool IsBetween(float value, float one, float two) {
+    return std::min(one, two) <= value && value <= std::max(one, two);
+}
+
+// Stopped by a wall or gliding along it, but neither turned round nor sent elsewhere.
+bool IsOnItsWay(CInstance& mover) {
+    const SpriteBox found = Instance_GetBox(mover);
+    const PresentBox present(mover);
+    return IsBetween(mover.x, mover.xprevious, mover.x + float(found.left - mover.bbox_left)) &&
+           IsBetween(mover.y, mover.yprevious, mover.y + float(found.top - mover.bbox_top));
+}
+
 // Who runs into a wall and the door in it opens the door, even if the wall came first and has put him back.
 bool HasHitDoorInWall(const InstancePair& door) {
-    const CInstance& mover = *door.candidate;
-    return !g_WallsMet.empty() && g_WallsMet.back().candidate == &mover && !mover.Has(INSTANCE_SOLID) &&
-           mover.x == mover.xprevious && mover.y == mover.yprevious &&
+    return !g_WallsMet.empty() && g_WallsMet.back().candidate == door.candidate &&
            std::ranges::none_of(g_WallsMet, [&](auto& wall) { return HaveSameEvents(wall, door); }) &&
-           Collision_Instance(door.candidate, door.other, false);
+           IsOnItsWay(*door.candidate) && Collision_Instance(door.candidate, door.other, false);
 }
 
 // A ball that hits two blocks of a wall at once is put back by the first one. If it still met the second, it
@@ -133,10 +151,10 @@ bool HasHitDoorInWall(const InstancePair& door) {
 void DispatchPair(CInstance& first, CInstance& second) {
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
     const bool touch = isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false);
-    if (!touch && !(isSolid() && HasHitDoorInWall(WithSolidBehind({&first, &second})))) return;
+    if (!touch && !(isSolid() && HasHitDoorInWall(WithMoverFirst(first, second)))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
-    if (isSolid()) NoteWall(WithSolidBehind({&first, &second}));
+    if (isSolid()) NoteWall(WithMoverFirst(first, second));
     if (isSolid() && touch) {
         StepBack(first);
         StepBack(second);

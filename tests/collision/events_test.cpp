@@ -146,14 +146,13 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
     const int hero = NewObject(sprite), wall = NewObject(sprite), door = NewObject(sprite),
               coin = NewObject(sprite);
     Object_Get(wall)->solid = Object_Get(door)->solid = true;
+    bool stops = false, doorLooks = false;
     for (int object : {wall, door, coin})
-        On(hero, EVENT_COLLISION, object, [=, this](CInstance*) {
+        On(hero, EVENT_COLLISION, object, [&, object](CInstance* self) {
             log += object == wall ? "wall " : object == door ? "door " : "coin ";
+            if (object == wall && stops) self->SetHSpeed(0); // he goes on falling
         });
-    for (const auto& [objects, doorMoves] : {std::pair(std::vector{wall, door, coin}, false),
-                                             {{coin, door, wall}, false},
-                                             {{wall, door, coin}, true},
-                                             {{coin, door, wall}, true}}) {
+    const auto run = [&](const std::vector<int>& objects) {
         std::vector<CInstance*> all = {Place(hero, 0, 0)};
         for (int object : objects) // the wall has a block above the door and one below it
             for (int y : object == wall ? std::vector{-8, 8} : std::vector{2})
@@ -161,9 +160,10 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
         EndStage();
         HandleCollision();
         all[0]->SetHSpeed(4);
+        all[0]->SetVSpeed(0.5f);
         Move({all[0]});
         for (CInstance* instance : all)
-            if (doorMoves && instance->object_index == door) Instance_MarkCollisionCandidate(instance);
+            if (doorLooks && instance->object_index == door) Instance_MarkCollisionCandidate(instance);
         HandleCollision();
         std::istringstream words(TakeLog());
         EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
@@ -172,6 +172,14 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
         for (CInstance* instance : all)
             instance->Destroy();
         EndStage();
+    };
+    for (int kind = 0; kind < 8; ++kind) {
+        SCOPED_TRACE(kind);
+        Object_Get(hero)->solid = kind & 1;
+        stops = kind & 2;
+        doorLooks = kind & 4;
+        run({wall, door, coin});
+        run({coin, door, wall});
     }
 }
 
