@@ -32,7 +32,8 @@ void IO_OnKeyDown(int pressedKey, bool repeat) {
 }
 
 void IO_OnKeyUp(int releasedKey) {
-    if (releasedKey == KEY_SHIFT && Host_IsKeyDown(KEY_SHIFT)) return; // the other one is still held
+    const bool hasSides = releasedKey >= KEY_SHIFT && releasedKey <= KEY_ALT;
+    if (hasSides && Host_IsKeyDown(releasedKey)) return; // the other one is still held
     const int key = IO_GetKeyMap(releasedKey);
     if (!Input_IsKey(key)) return;
     KeyboardState& keyboard = LiveInput.keyboard;

@@ -5,7 +5,6 @@
 
 #include "core/consoles.h"
 #include "core/directions.h"
-#include "core/game_format.h"
 #include "core/profiler_marks.h"
 #include "core/start_value.h"
 #include "graphics/drawing/textured_quads.h"
@@ -36,20 +35,9 @@ bool HasFrame(const CSprite& sprite, float frame) {
 
 // --- what is visible ---------------------------------------------------------------------------------------
 
-bool IsFlatView() { return !LayersEnabled || Camera_IsActiveFlat(); }
-
-// The rectangle says nothing about what a camera sees that looks at the room from an angle.
-bool IsVisible(float x, float y, float radius) {
-    if (CullStale) GR_UpdateCullRect();
-    if (CullingDisabled) return true;
-    const bool isInside = radius >= WorldCull.top - y && radius >= y - WorldCull.bottom &&
-                          radius >= WorldCull.left - x && radius >= x - WorldCull.right;
-    return isInside || !IsFlatView();
-}
-
 bool IsSpriteVisible(const CSprite& sprite, float x, float y, float xScale = 1, float yScale = 1) {
     const float radius = static_cast<float>(sprite.cullRadius);
-    return IsVisible(x, y, std::max(std::abs(radius * xScale), std::abs(radius * yScale)));
+    return GR_IsVisible(x, y, std::max(std::abs(radius * xScale), std::abs(radius * yScale)));
 }
 
 // --- what can be drawn -------------------------------------------------------------------------------------
@@ -224,7 +212,7 @@ void CSprite::DrawGeneral(int32_t frame, float left, float top, float partWidth,
     const float radians = Degrees_ToRadians(angle), sine = std::sin(radians), cosine = std::cos(radians);
     const float across = partWidth / 2 * xScale, down = partHeight / 2 * yScale;
     const float radius = std::hypot(partWidth, partHeight) / 2 * std::max(std::abs(xScale), std::abs(yScale));
-    if (!IsVisible(x + cosine * across + sine * down, y - sine * across + cosine * down, radius)) return;
+    if (!GR_IsVisible(x + cosine * across + sine * down, y - sine * across + cosine * down, radius)) return;
     if (RefuseNineSlices(*this)) return;
     DrawFrame(*this, WrapFrame(frame), {"(14) ", "(15) "}, GR_TPE_DrawGeneral, GR_Texture_DrawGeneral, left,
               top, partWidth, partHeight, x, y, xScale, yScale, radians, colour1, colour2, colour3, colour4,

@@ -46,7 +46,6 @@ void Skeleton_DrawSprite(const CSprite& sprite, float position, const InstanceLo
 // --- room
 
 bool Room_GetCurrentSize(int& width, int& height); // false without a room
-bool Camera_IsActiveFlat();                        // true as well when none is active
 
 // --- sequence
 

@@ -34,6 +34,16 @@ TEST(PlayedInput, KeysWithTwoSidesAreSeenAsBoth) {
     Host_SendKey(KEY_RIGHT_SHIFT, false);
     EXPECT_EQ(FrameKeys(played), "-161 ");
 
+    for (int key : {KEY_LEFT_CONTROL, KEY_LEFT_ALT, KEY_RIGHT_ALT})
+        Host_SendKey(key, true);
+    FrameKeys(played);
+    for (int key : {KEY_LEFT_CONTROL, KEY_LEFT_ALT})
+        Host_SendKey(key, false);
+    EXPECT_EQ(FrameKeys(played), "-162 -164 ") << "the other one is still held";
+    EXPECT_TRUE(IO_KeyDown(KEY_CONTROL) && IO_KeyDown(KEY_ALT));
+    Host_SendKey(KEY_RIGHT_ALT, false);
+    EXPECT_EQ(FrameKeys(played), "-18 -165 ");
+
     // Cleared keys are not let go again in every frame to come.
     IO_Clear();
     EXPECT_EQ(FrameKeys(played), "");

@@ -41,7 +41,8 @@ HostSize ScreenSize() {
 void ResizeToScreen() {
     GameDisplay.windowSize = GameDisplay.backBufferSize = ScreenSize();
     Host_SetWindowStyle(GameDisplay.window, WindowStyle(true));
-    if (GameDisplay.pendingSize != NO_SIZE) GameDisplay.gameSize = GameDisplay.pendingSize;
+    if (GameDisplay.pendingSize != NO_SIZE)
+        GameDisplay.gameSize = GameDisplay.savedSize = GameDisplay.pendingSize; // the window gets it later
     if (!GameDisplay.skipReposition) OutputConsole.Output("Resizing fullscreen window...\n");
 }
 

@@ -142,14 +142,10 @@ void GR_UpdateCullRect() {
     WorldCull = {std::trunc(left), std::trunc(top), std::trunc(right), std::trunc(bottom)};
 }
 
-namespace {
-
-bool IsCullingOff() { return CullingDisabled || (LayersEnabled && !Camera_IsActiveFlat()); }
-
-} // namespace
+bool GR_IsCullingOff() { return CullingDisabled || (LayersEnabled && !Camera_IsActiveFlat()); }
 
 CullRectangle GR_FindVisibleArea() {
-    if (IsCullingOff()) return EVERYWHERE;
+    if (GR_IsCullingOff()) return EVERYWHERE;
     GR_UpdateCullRect();
     constexpr float ROUNDING = 1; // it is known in whole numbers
     return {WorldCull.left - ROUNDING, WorldCull.top - ROUNDING, WorldCull.right + ROUNDING,
@@ -157,6 +153,6 @@ CullRectangle GR_FindVisibleArea() {
 }
 
 CullRectangle GR_FindAreaToTile() {
-    return GameLooksFromAngle && !IsCullingOff() ? FindSource(ViewCull, GR_GetMatrix(MATRIX_WORLD))
-                                                 : GR_FindVisibleArea();
+    return GameLooksFromAngle && !GR_IsCullingOff() ? FindSource(ViewCull, GR_GetMatrix(MATRIX_WORLD))
+                                                    : GR_FindVisibleArea();
 }

@@ -46,6 +46,14 @@ void GR_UpdateCullRect();
 // What is drawn outside of it, in the world matrix's space, cannot be seen. Without end where nothing is
 // known: a camera or game code may look at the room from an angle.
 CullRectangle GR_FindVisibleArea();
+bool GR_IsCullingOff(); // then it is without end
+// Whether anything within `radius` of a point can be seen. Every sprite asks, so the camera comes last.
+inline bool GR_IsVisible(float x, float y, float radius) {
+    if (CullStale) GR_UpdateCullRect();
+    const bool isInside = radius >= WorldCull.top - y && radius >= y - WorldCull.bottom &&
+                          radius >= WorldCull.left - x && radius >= x - WorldCull.right;
+    return isInside || GR_IsCullingOff();
+}
 // What copies side by side have to cover: the same, but where game code looks from an angle, it ends with
 // what was seen before.
 CullRectangle GR_FindAreaToTile();

@@ -18,28 +18,18 @@ namespace {
 std::array<ViewPortRecord, VIEW_PORT_COUNT> ports;
 const StartValue PortsAtStart(ports);
 
-struct Bars {
-    int x = 0, y = 0;
-};
-
 bool IsLetterboxed() {
     return GameDisplay.keepAspect && ApplicationSurface.enabledThisFrame && ApplicationSurface.width > 0 &&
            ApplicationSurface.height > 0;
-}
-
-// How far the picture is moved in from the window's edge, so that it keeps its proportions.
-Bars GetBars() {
-    const WindowRectangle picture = AppSurface_GetPosition();
-    return {picture.left, picture.top};
 }
 
 // Pixels of the application surface for each pixel of the window, over the scale of the ports.
 struct PortFactors {
     float x, y;
 };
-PortFactors GetPortFactors(Bars bars) {
-    auto width = float(std::max(GameDisplay.backBufferSize.width - 2 * bars.x, 1));
-    auto height = float(std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1));
+PortFactors GetPortFactors(const WindowRectangle& picture) {
+    auto width = float(std::max(picture.right - picture.left, 1));
+    auto height = float(std::max(picture.bottom - picture.top, 1));
     return {float(ApplicationSurface.width) / width / ViewPortScale.x,
             float(ApplicationSurface.height) / height / ViewPortScale.y};
 }
@@ -52,11 +42,11 @@ bool IsCandidate(int view) { return ports[size_t(view)].inUse && Room_ViewShowsR
 
 // Not by where the point lands in the room: that is rounded, and may be the first one of the view beside it.
 bool IsUnder(const ViewPortRecord& port, int x, int y) {
-    Bars bars = GetBars();
-    PortFactors factors = GetPortFactors(bars);
+    const WindowRectangle picture = AppSurface_GetPosition();
+    PortFactors factors = GetPortFactors(picture);
     return Contains(port.portX, port.portY, port.portWidth, port.portHeight,
-                    std::trunc(factors.x * (float(x) - float(bars.x))),
-                    std::trunc(factors.y * (float(y) - float(bars.y))));
+                    std::trunc(factors.x * (float(x) - float(picture.left))),
+                    std::trunc(factors.y * (float(y) - float(picture.top))));
 }
 
 } // namespace
@@ -79,10 +69,12 @@ void Window_ViewMouseToRoom(uint32_t index, int x, int y, int& outX, int& outY) 
     if (index >= VIEW_PORT_COUNT) return;
     const ViewPortRecord& port = ports[index];
     if (!port.inUse || port.portWidth == 0 || port.portHeight == 0) return;
-    Bars bars = GetBars();
-    PortFactors factors = GetPortFactors(bars);
-    int portX = Real_ToInt32(std::trunc(factors.x * (float(x) - float(bars.x))) - std::trunc(port.portX));
-    int portY = Real_ToInt32(std::trunc(factors.y * (float(y) - float(bars.y))) - std::trunc(port.portY));
+    const WindowRectangle picture = AppSurface_GetPosition();
+    PortFactors factors = GetPortFactors(picture);
+    int portX =
+        Real_ToInt32(std::trunc(factors.x * (float(x) - float(picture.left))) - std::trunc(port.portX));
+    int portY =
+        Real_ToInt32(std::trunc(factors.y * (float(y) - float(picture.top))) - std::trunc(port.portY));
 
     if (LayersEnabled) {
         outX = portX;
@@ -122,13 +114,13 @@ int Window_ViewMouseGetY(uint32_t view) {
 }
 
 void Window_ToRoomViaViews(int x, int y, int& outX, int& outY) {
-    Bars bars = GetBars();
-    int pictureWidth = std::max(GameDisplay.backBufferSize.width - 2 * bars.x, 1);
-    int pictureHeight = std::max(GameDisplay.backBufferSize.height - 2 * bars.y, 1);
+    const WindowRectangle picture = AppSurface_GetPosition();
+    int pictureWidth = std::max(picture.right - picture.left, 1);
+    int pictureHeight = std::max(picture.bottom - picture.top, 1);
     int roomWidth = pictureWidth, roomHeight = pictureHeight;
     bool room = Room_GetCurrentSize(roomWidth, roomHeight);
-    outX = Real_ToInt32((float(x) - float(bars.x)) * float(roomWidth) / float(pictureWidth));
-    outY = Real_ToInt32((float(y) - float(bars.y)) * float(roomHeight) / float(pictureHeight));
+    outX = Real_ToInt32((float(x) - float(picture.left)) * float(roomWidth) / float(pictureWidth));
+    outY = Real_ToInt32((float(y) - float(picture.top)) * float(roomHeight) / float(pictureHeight));
     for (int view = VIEW_PORT_COUNT - 1; room && view >= 0; --view) {
         if (!IsCandidate(view)) continue;
         Window_ViewMouseToRoom(uint32_t(view), x, y, outX, outY);

@@ -123,7 +123,8 @@ void Window_Center() {
 
 void Window_SetFullscreen(bool on) {
     if (on == GameDisplay.fullscreenWanted) return;
-    if (on) GameDisplay.savedSize = GameDisplay.windowSize;
+    const bool coversScreen = GameDisplay.savedSize != NO_SIZE; // also until the reset after leaving
+    if (on && !coversScreen) GameDisplay.savedSize = GameDisplay.windowSize;
     GameDisplay.fullscreenWanted = on;
     GameDisplay.resetCountdown = 10;
 }

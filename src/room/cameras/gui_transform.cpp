@@ -25,16 +25,18 @@ float OrOne(float scale) { return scale != 0 ? scale : 1; }
 
 Placement FindPlacement() {
     const HostSize window = GameDisplay.windowSize;
+    // Where the size is odd, it lies within a pixel.
+    const float middleX = float(window.width) * 0.5f, middleY = float(window.height) * 0.5f;
     if (Gui.guiMaximise)
-        return {OrOne(Gui.guiScaleX), OrOne(Gui.guiScaleY),
-                Gui.guiOffsetX.value_or(0) - std::floor(float(window.width) * 0.5f),
-                Gui.guiOffsetY.value_or(0) - std::floor(float(window.height) * 0.5f)};
+        return {OrOne(Gui.guiScaleX), OrOne(Gui.guiScaleY), Gui.guiOffsetX.value_or(0) - middleX,
+                Gui.guiOffsetY.value_or(0) - middleY};
     const bool hasSurface = GR_Surface_Exists(ApplicationSurface.surface);
     const float guiWidth = Or(Gui.guiWidth, hasSurface ? ApplicationSurface.width : window.width),
                 guiHeight = Or(Gui.guiHeight, hasSurface ? ApplicationSurface.height : window.height);
     const WindowRectangle picture = AppSurface_GetPosition();
     const float width = Or(picture.right - picture.left, 1), height = Or(picture.bottom - picture.top, 1);
-    return {width / guiWidth, height / guiHeight, -(width * 0.5f), -(height * 0.5f)};
+    return {width / guiWidth, height / guiHeight, float(picture.left) - middleX,
+            float(picture.top) - middleY};
 }
 
 } // namespace

@@ -251,8 +251,7 @@ void DrawRoom() {
 
     if (LayersEnabled) GR_SetDepth(0);
     if (intoSurface && ApplicationSurface.drawEnabled)
-        GR_BlitApplicationSurface(ApplicationSurface.surface, 0, 0, width, height, GameDisplay.keepAspect,
-                                  true);
+        GR_BlitApplicationSurface(ApplicationSurface.surface, AppSurface_GetPosition(), true);
     DrawGui();
     DrawCursor();
     CurrentViewNumber = 0; // until now game code finds the last one
@@ -260,28 +259,18 @@ void DrawRoom() {
 
 // --- the picture in the window -----------------------------------------------------------------------------
 
-void GR_BlitApplicationSurface(int surface, int x, int y, int width, int height, bool keepAspect,
-                               bool resetStates) {
+void GR_BlitApplicationSurface(int surface, const WindowRectangle& place, bool resetStates) {
     VertexBuilder_Flush();
-    const float surfaceWidth = float(GR_Surface_GetWidth(surface)),
-                surfaceHeight = float(GR_Surface_GetHeight(surface));
-    if (GR_Surface_GetTexture(surface) < 0 || surfaceWidth < 1 || surfaceHeight < 1) return;
-    const bool keepsSize = float(width) == surfaceWidth && float(height) == surfaceHeight;
-    if (resetStates && keepsSize && GR_Surface_CopyToView(surface, x, y)) return;
+    if (GR_Surface_GetTexture(surface) < 0) return;
+    const int width = place.right - place.left, height = place.bottom - place.top;
+    const bool keepsSize = width == GR_Surface_GetWidth(surface) && height == GR_Surface_GetHeight(surface);
+    if (resetStates && keepsSize && GR_Surface_CopyToView(surface, place.left, place.top)) return;
     if (resetStates)
         for (RenderState state :
              {RS_CULL_MODE, RS_DEPTH_TEST, RS_LIGHTING, RS_FOG, RS_BLEND, RS_ALPHA_TEST, RS_STENCIL_TEST})
             RenderState_Apply(state, 0);
-
-    float left = float(x), top = float(y), shownWidth = float(width), shownHeight = float(height);
-    if (keepAspect) {
-        const float aspect = surfaceWidth / surfaceHeight;
-        shownWidth = std::min(float(width), float(height) * aspect);
-        shownHeight = std::min(float(height), float(width) / aspect);
-        left += (float(width) - shownWidth) / 2;
-        top += (float(height) - shownHeight) / 2;
-    }
-    GR_Surface_DrawStretched(surface, left, top, shownWidth, shownHeight, 0xFFFFFF, 1);
+    GR_Surface_DrawStretched(surface, float(place.left), float(place.top), float(width), float(height),
+                             0xFFFFFF, 1);
     VertexBuilder_Flush();
     if (resetStates) RenderStates.ApplyAll();
 }

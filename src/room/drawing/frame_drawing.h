@@ -2,11 +2,11 @@
 // GUI and the cursor over it.
 #pragma once
 
+struct WindowRectangle;
+
 void DrawRoom();
 
-// Into a rectangle of the window; with `keepAspect` there are bars where the proportions differ. With
-// `resetStates` whatever state game code has left does not matter.
-void GR_BlitApplicationSurface(int surface, int x, int y, int width, int height, bool keepAspect,
-                               bool resetStates);
+// With `resetStates` whatever state game code has left does not matter.
+void GR_BlitApplicationSurface(int surface, const WindowRectangle& place, bool resetStates);
 // When a room starts or a saved game is loaded.
 void GR_SizeWindowForRoom();

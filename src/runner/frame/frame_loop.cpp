@@ -83,6 +83,7 @@ void CheckPause() {
 void ReadInput() {
     const OverlaySection section(0xFF00FF00, "IO&Wuzu");
     IO_Update();
+    Runner_FinishClicks();
     CheckPause();
 }
 
@@ -163,7 +164,6 @@ void PlayFrame() {
     Profiler::BeginStep();
     DoAStep();
     Profiler::EndStep();
-    Runner_FinishClicks();
     VirtualKeys_Draw();
     End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);
     Run_HandleRoomChange();

@@ -36,9 +36,9 @@ bool IsLeaving = false;
 const StartValue QuitAtStart(HasQuit, IsLeaving);
 int HeldButtons = 0;
 
-// A touchpad or a remote desktop may let go so soon that no frame would see the click. Then the release waits
-// for the frame after it.
-std::bitset<8> FreshButtons; // pressed since the last frame, by number
+// A step may take longer than a click, and a touchpad or a remote desktop lets go at once. So that a step
+// sees the button pressed, its release then waits for the step after that one.
+std::bitset<8> FreshButtons; // pressed since the last input step, by number
 std::vector<HostEvent> LateReleases;
 
 // --- creation ----------------------------------------------------------------------------------------------
@@ -181,7 +181,10 @@ void TakeKey(const HostEvent& event) {
 void TakeButton(const HostEvent& event) {
     const auto [x, y] = event.position;
     if (event.kind == HostEventKind::buttonDown) {
-        if (HeldButtons++ == 0) Host_CaptureMouse(true);
+        // Two clicks within one step are one, and the button may still be held when it ends.
+        const bool isSecond = std::erase_if(
+            LateReleases, [&](const HostEvent& release) { return release.button == event.button; });
+        if (!isSecond && HeldButtons++ == 0) Host_CaptureMouse(true);
         IO_OnButtonDown(event.button, x, y);
         FreshButtons.set(event.button);
     } else if (FreshButtons[event.button]) {

@@ -126,6 +126,27 @@ TEST_F(DisplayTest, FullScreenAndBack) {
     EXPECT_EQ(GameDisplay.savedSize, NO_SIZE);
 }
 
+TEST_F(DisplayTest, TheWindowIsAsLargeAsBeforeHoweverOftenItWentFullScreen) {
+    const auto switchTimes = [this](int times, int frames) {
+        for (; times > 0; --times) {
+            Window_SetFullscreen(!Window_GetFullscreen());
+            RunFrames(frames);
+        }
+    };
+    for (int frames : {0, 3, 9, 10}) {
+        switchTimes(1, 10);
+        switchTimes(4, frames);
+        switchTimes(1, 10);
+        EXPECT_EQ(TargetSize(), (HostSize{320, 200})) << frames;
+        switchTimes(4, frames);
+        RunFrames(10);
+        EXPECT_EQ(TargetSize(), (HostSize{320, 200})) << frames;
+    }
+    Window_SetSize(400, 300); // which it does not get before the screen is covered
+    switchTimes(2, 10);
+    EXPECT_EQ(TargetSize(), (HostSize{400, 300}));
+}
+
 TEST_F(DisplayTest, AntialiasingTakesSupportedCountsOnly) {
     struct Case {
         int asked, level;

@@ -195,6 +195,10 @@ TEST_F(DrawEvents, TheGuiLiesOverTheWindow) {
         EXPECT_FLOAT_EQ(test.windowY * transform.inverse[5] + transform.inverse[13], test.y) << test.what;
     }
     EXPECT_EQ(GUI_ComputeTransform().window.left, -100);
+    GameDisplay.windowSize = {1281, 721};
+    Gui = {.guiMaximise = true};
+    EXPECT_EQ(GUI_ComputeTransform().view[12], -640.5f) << "at the edge of a pixel, as otherwise it blurs";
+    EXPECT_EQ(GUI_ComputeTransform().view[13], -360.5f);
     Gui = {};
 }
 

@@ -326,6 +326,41 @@ TEST_F(RoomPictures, BarsFillTheRestOfTheWindow) {
     }
 }
 
+// Whatever the window's size, no line of the room shows beside the GUI, and the mouse reaches all of it.
+TEST_F(RoomPictures, RoomGuiAndMouseHaveThePictureToThePixel) {
+    packer::Room room{.name = "room", .width = 50, .height = 50, .colour = 0xFFFFFF};
+    room.layers = {{.name = "Instances", .depth = 0, .instances = {{.object = "obj_drawn"}}}};
+    EnterRoom(room);
+    On(1, EVENT_DRAW, DRAW_NORMAL, [](CInstance*) {});
+    On(1, EVENT_DRAW, DRAW_GUI, [](CInstance*) {
+        Sprite_Get(Sprite_Find("spr_wall"))
+            ->DrawStretched(0, 0, 0, float(ApplicationSurface.width), float(ApplicationSurface.height), 0, 1);
+    });
+    Window_SetColour(0x603020);
+    GameDisplay.keepAspect = true;
+    for (const HostSize window : {HostSize{WIDTH, HEIGHT}, {WIDTH - 1, HEIGHT - 1}})
+        for (const HostSize surface :
+             {HostSize{100, 71}, {100, 73}, {128, 97}, {97, 128}, {70, 69}, {31, 20}}) {
+            GameDisplay.windowSize = window;
+            ApplicationSurface.resizePending = true;
+            ApplicationSurface.pendingWidth = surface.width;
+            ApplicationSurface.pendingHeight = surface.height;
+            const Picture picture = Draw();
+            const auto [left, top, right, bottom] = AppSurface_GetPosition();
+            int wrong = 0;
+            for (int y = 0; y < window.height; ++y)
+                for (int x = 0; x < window.width; ++x) {
+                    const bool inside = x >= left && x < right && y >= top && y < bottom;
+                    wrong += picture.At(x, y) != (inside ? 0xFF000000 : 0xFF603020);
+                }
+            EXPECT_EQ(wrong, 0) << surface.width << " x " << surface.height << " in " << window.width;
+            int x = 0, y = 0;
+            Window_ToRoomViaViews(right, bottom, x, y);
+            EXPECT_EQ((HostPoint{x, y}), (HostPoint{50, 50})) << "just behind its last corner";
+        }
+    GameDisplay.windowSize = {WIDTH, HEIGHT};
+}
+
 TEST_F(RoomPictures, RoomsWithoutLayersAreDrawnByDepth) {
     packer::Room room{.name = "room", .width = WIDTH, .height = HEIGHT, .colour = 0x203040};
     room.backgrounds = {

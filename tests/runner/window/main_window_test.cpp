@@ -6,6 +6,7 @@
 #include "graphics/window/window_services.h"
 #include "host/desktop/events.h"
 #include "input/input_state.h"
+#include "rollback/upcalls.h"
 #include "support/played_game.h"
 
 namespace {
@@ -87,4 +88,35 @@ TEST(MainWindow, AClickWithinOneFrameIsPressedAndThenReleased) {
     EXPECT_TRUE(IO_ButtonPressed(1, 0) && IO_ButtonDown(1, 0) && !IO_ButtonReleased(1, 0));
     played.Frames(1);
     EXPECT_TRUE(!IO_ButtonPressed(1, 0) && !IO_ButtonDown(1, 0) && IO_ButtonReleased(1, 0));
+}
+
+TEST(MainWindow, ClicksThatEndBeforeTheStepDoesAreSeenByTheNext) {
+    PlayedGame played(EmptyGame());
+    static std::vector<HostEventKind> meanwhile;
+    Run_SetStepHook([](const FrameFunctions& stages) {
+        stages.readInput();
+        for (HostEventKind kind : std::exchange(meanwhile, {}))
+            Runner_TakeEvent({.kind = kind, .window = GameDisplay.window, .button = 1});
+    });
+    const auto frame = [&played] {
+        played.Frames(1);
+        return std::string(IO_ButtonPressed(1, 0) ? "pressed " : "") + (IO_ButtonDown(1, 0) ? "down " : "") +
+               (IO_ButtonReleased(1, 0) ? "released" : "");
+    };
+    using enum HostEventKind;
+    frame();
+    meanwhile = {buttonDown, buttonUp};
+    EXPECT_EQ(frame(), "");
+    EXPECT_EQ(frame(), "pressed down ");
+    EXPECT_EQ(frame(), "released");
+    EXPECT_EQ(frame(), "");
+
+    meanwhile = {buttonDown, buttonUp, buttonDown};
+    frame();
+    EXPECT_EQ(frame(), "pressed down ");
+    EXPECT_EQ(frame(), "down ") << "it is held since the second click";
+    meanwhile = {buttonUp};
+    frame();
+    EXPECT_EQ(frame(), "released");
+    Run_SetStepHook(nullptr);
 }
