@@ -293,7 +293,7 @@ TEST(Text, IsLaidOutInFrames) {
 
     layOut("a b", {.alignment = FRAME_CENTRE, .wrap = true, .letterSpacing = 2});
     EXPECT_EQ(list.lines[0].width, 3 * letter + 4);
-    EXPECT_EQ(list.lines[0].xOffset, (5 * letter - 4) / 2);
+    EXPECT_EQ(list.lines[0].xOffset, std::ceil((5 * letter - 4) / 2));
     EXPECT_EQ(layOut("", {.wrap = true, .lineSpacing = 5}), std::pair(0.0f, 0.0f));
     EXPECT_EQ(layOut("  \nA", {.wrap = true, .lineSpacing = 5, .paragraphSpacing = 4}),
               std::pair(1.0f, 2 * line + 9))
@@ -320,6 +320,26 @@ TEST(Text, IsLaidOutInFrames) {
             EXPECT_EQ(line.xOffset + line.width, 8 * letter) << "all lines end at the same edge";
         }
     }
+}
+
+// Also where the frame is smaller than the text.
+TEST_F(DrawnText, CentredInAFrameStandsWhereItIsDrawnPlainly) {
+    Text_SetFont(LETTERS);
+    for (const char* text : {"1", "12", "1\n234"})
+        for (const int32_t half : {1, 50}) {
+            Text_SetHAlign(1);
+            Text_SetVAlign(1);
+            Text_Draw(float(half), float(half), text);
+            const Corners plain = TakeCorners();
+            TStringList lines;
+            Text_LayoutElement(text, lines,
+                               {.width = 2 * half,
+                                .height = 2 * half,
+                                .alignment = FRAME_CENTRE | FRAME_MIDDLE,
+                                .wrap = true});
+            Text_DrawElementLines(0, 0, lines, 0);
+            EXPECT_EQ(TakeCorners(), plain) << text << " in " << half;
+        }
 }
 
 TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
