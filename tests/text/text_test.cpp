@@ -322,24 +322,28 @@ TEST(Text, IsLaidOutInFrames) {
     }
 }
 
-// Also where the frame is smaller than the text.
+// Also where the frame is smaller than the text, and where its middle is no whole number.
 TEST_F(DrawnText, CentredInAFrameStandsWhereItIsDrawnPlainly) {
     Text_SetFont(LETTERS);
-    for (const char* text : {"1", "12", "1\n234"})
-        for (const int32_t half : {1, 50}) {
-            Text_SetHAlign(1);
-            Text_SetVAlign(1);
-            Text_Draw(float(half), float(half), text);
-            const Corners plain = TakeCorners();
+    Text_SetHAlign(ALIGN_MIDDLE);
+    Text_SetVAlign(ALIGN_MIDDLE);
+    for (const char* text : {"1", "12", "1\n234"}) {
+        Text_Draw(50, 50, text);
+        const Corners plain = TakeCorners();
+        for (const int32_t size : {2, 100, 101}) {
+            const float middle = float(size) / 2;
             TStringList lines;
             Text_LayoutElement(text, lines,
-                               {.width = 2 * half,
-                                .height = 2 * half,
+                               {.width = size,
+                                .height = size,
                                 .alignment = FRAME_CENTRE | FRAME_MIDDLE,
-                                .wrap = true});
-            Text_DrawElementLines(0, 0, lines, 0);
-            EXPECT_EQ(TakeCorners(), plain) << text << " in " << half;
+                                .wrap = true,
+                                .xOrigin = middle,
+                                .yOrigin = middle});
+            Text_DrawElementLines(50 - middle, 50 - middle, lines, 0);
+            EXPECT_EQ(TakeCorners(), plain) << text << " in " << size;
         }
+    }
 }
 
 TEST_F(DrawnText, InAFrameBeginsAtItsTop) {
