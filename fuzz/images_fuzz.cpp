@@ -1,7 +1,6 @@
 // Pictures as data files and players' folders may hold them, damaged in every way.
 #include "graphics/images/image_blocks.h"
 #include "packer/image_blocks.h"
-#include "script/errors.h"
 #include "seeds.h"
 
 std::vector<Seed> MakeSeeds() {
@@ -14,10 +13,6 @@ std::vector<Seed> MakeSeeds() {
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     ImageBlock_Decode(data, uint32_t(size), false);
-    try {
-        ReadImage(data, size);
-    } catch (const WZZVLException&) {
-        // What libjpeg gives up on is a runtime error.
-    }
+    ReadImage(data, size);
     return 0;
 }

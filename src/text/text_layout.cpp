@@ -1,6 +1,7 @@
 #include "text/text_layout.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "graphics/drawing/primitives.h"
 #include "text/fonts.h"
@@ -89,10 +90,19 @@ class FrameLayout {
         y += float(frame.paragraphSpacing);
     }
 
+    // Centred text stands where `draw_text` has it, as it blurs between pixels. Where letters glide apart, a
+    // line that keeps to pixels would tremble.
+    static float Half(float room, float origin) {
+        const float place = room * 0.5f - origin;
+        return origin + (2 * place == std::floor(2 * place) ? std::ceil(place) : place);
+    }
+
     void AlignDown(float height) {
         const int32_t alignment = frame.alignment & 0xFF00;
         const float room = float(frame.height) - height;
-        const float above = alignment == FRAME_MIDDLE ? room * 0.5f : alignment == FRAME_BOTTOM ? room : 0;
+        const float above = alignment == FRAME_MIDDLE   ? Half(room, frame.yOrigin)
+                            : alignment == FRAME_BOTTOM ? room
+                                                        : 0;
         for (TextLine& line : list.lines)
             line.y += above;
     }
@@ -100,7 +110,7 @@ class FrameLayout {
         const float room = (frame.wrap ? float(frame.width) : widest) - line.width;
         switch (frame.alignment & 0xFF) {
         case FRAME_CENTRE:
-            line.xOffset = room * 0.5f;
+            line.xOffset = Half(room, frame.xOrigin);
             break;
         case FRAME_RIGHT:
             line.xOffset = room;

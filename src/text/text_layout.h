@@ -23,6 +23,7 @@ struct TextFrame {
     bool wrap = false; // at the frame's width
     float letterSpacing = 0;
     int32_t lineSpacing = 0, paragraphSpacing = 0;
+    float xOrigin = 0, yOrigin = 0; // the point of the frame that stands on a pixel
 };
 
 struct TextSize {

@@ -99,6 +99,21 @@ TEST_F(Video, WithoutSoundItFollowsTheClockAndLoops) {
     EXPECT_EQ(game.TakeNotes(), "video_start video_start video_end");
 }
 
+// Pictures of red, green and blue can have the mark as well.
+TEST_F(Video, OfHighDefinitionHasItsOwnColours) {
+    const std::string marked = "-an -colorspace bt709 -color_primaries bt709 -color_trc bt709 ";
+    for (const char* format :
+         {"-c:v libx264 -vf scale=out_color_matrix=bt709,format=yuv420p",
+          "-c:v libx264 -vf scale=out_color_matrix=bt709,format=yuv444p", "-c:v qtrle -pix_fmt rgb24"}) {
+        Make("film.mov", "-y " + marked + format);
+        Call("video_open", {"film.mov"});
+        Play(2);
+        EXPECT_EQ(Colour(), "orange") << format;
+        Call("video_close");
+        Play(3);
+    }
+}
+
 // A playlist without an end stands for a broadcast, of which more may come.
 TEST_F(Video, IsOneFileAndNoListOfThem) {
     Make("film.mkv", "-c:v ffv1 -c:a pcm_s16le");

@@ -293,7 +293,7 @@ TEST(Text, IsLaidOutInFrames) {
 
     layOut("a b", {.alignment = FRAME_CENTRE, .wrap = true, .letterSpacing = 2});
     EXPECT_EQ(list.lines[0].width, 3 * letter + 4);
-    EXPECT_EQ(list.lines[0].xOffset, (5 * letter - 4) / 2);
+    EXPECT_EQ(list.lines[0].xOffset, std::ceil((5 * letter - 4) / 2));
     EXPECT_EQ(layOut("", {.wrap = true, .lineSpacing = 5}), std::pair(0.0f, 0.0f));
     EXPECT_EQ(layOut("  \nA", {.wrap = true, .lineSpacing = 5, .paragraphSpacing = 4}),
               std::pair(1.0f, 2 * line + 9))
@@ -318,6 +318,30 @@ TEST(Text, IsLaidOutInFrames) {
             const size_t length = std::char_traits<char32_t>::length(line.text);
             EXPECT_EQ(line.width, Text_SelectFont().TextWidthN(line.text, length, wanted.spacing));
             EXPECT_EQ(line.xOffset + line.width, 8 * letter) << "all lines end at the same edge";
+        }
+    }
+}
+
+// Also where the frame is smaller than the text, and where its middle is no whole number.
+TEST_F(DrawnText, CentredInAFrameStandsWhereItIsDrawnPlainly) {
+    Text_SetFont(LETTERS);
+    Text_SetHAlign(ALIGN_MIDDLE);
+    Text_SetVAlign(ALIGN_MIDDLE);
+    for (const char* text : {"1", "12", "1\n234"}) {
+        Text_Draw(50, 50, text);
+        const Corners plain = TakeCorners();
+        for (const int32_t size : {2, 100, 101}) {
+            const float middle = float(size) / 2;
+            TStringList lines;
+            Text_LayoutElement(text, lines,
+                               {.width = size,
+                                .height = size,
+                                .alignment = FRAME_CENTRE | FRAME_MIDDLE,
+                                .wrap = true,
+                                .xOrigin = middle,
+                                .yOrigin = middle});
+            Text_DrawElementLines(50 - middle, 50 - middle, lines, 0);
+            EXPECT_EQ(TakeCorners(), plain) << text << " in " << size;
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <utility>
 
 #include "core/game_format.h"
 #include "graphics/colours.h"
@@ -36,6 +37,7 @@ struct StateBlock {
 };
 
 StateBlock block, savedBlock;
+bool targetIsLayer = false;
 uint32_t dirty = ~0u;
 
 constexpr uint32_t GROUP_ALL_STATE = GROUP_BLEND | GROUP_DEPTH_STENCIL | GROUP_RASTER | GROUP_ALL_SAMPLERS |
@@ -82,12 +84,32 @@ GpuStencilAction Action(int number) {
     return number >= 2 && number <= 8 ? GpuStencilAction(number) : GpuStencilAction::keep;
 }
 
+struct AlphaFactors {
+    GpuBlendFactor source, destination;
+};
+
+// By the colour's factors, half transparent things in a layer would cover too little of what lies behind it,
+// and light would cover it. Factors that game code has chosen for alpha stay.
+AlphaFactors ChooseAlphaFactors() {
+    using enum GpuBlendFactor;
+    const bool areChosen =
+        block.sourceBlendAlpha != block.sourceBlend || block.destinationBlendAlpha != block.destinationBlend;
+    if (targetIsLayer && !areChosen) {
+        const GpuBlendFactor source = ColourFactor(block.sourceBlend),
+                             destination = ColourFactor(block.destinationBlend);
+        if (source == sourceAlpha && destination == inverseSourceAlpha) return {inverseDestinationAlpha, one};
+        if (destination == one || destination == inverseSourceColour) return {zero, one};
+    }
+    return {AlphaFactor(block.sourceBlendAlpha), AlphaFactor(block.destinationBlendAlpha)};
+}
+
 void SendBlend(GpuDevice& device) {
+    const AlphaFactors alpha = ChooseAlphaFactors();
     device.SetBlendState({.enabled = block.blend,
                           .source = ColourFactor(block.sourceBlend),
                           .destination = ColourFactor(block.destinationBlend),
-                          .sourceAlpha = AlphaFactor(block.sourceBlendAlpha),
-                          .destinationAlpha = AlphaFactor(block.destinationBlendAlpha),
+                          .sourceAlpha = alpha.source,
+                          .destinationAlpha = alpha.destination,
                           .writeMask = uint8_t(block.colourMask & 15)});
 }
 
@@ -383,6 +405,10 @@ void RenderState_SaveBlock() { savedBlock = block; }
 void RenderState_RestoreBlock() {
     block = savedBlock;
     dirty |= GROUP_ALL_STATE;
+}
+
+void RenderState_SetTargetIsLayer(bool isLayer) {
+    if (std::exchange(targetIsLayer, isLayer) != isLayer) dirty |= GROUP_BLEND;
 }
 
 bool RenderState_IsLit() { return block.lighting; }

@@ -30,5 +30,7 @@ void SamplerState_Apply(int stage, int kind, int value);
 void RenderState_SetDefaults();
 void RenderState_SaveBlock();
 void RenderState_RestoreBlock();
+// Whether the target is laid over other pictures later. Its alpha then tells how much of them is covered.
+void RenderState_SetTargetIsLayer(bool isLayer);
 bool RenderState_IsLit();
 uint8_t RenderState_ShaderFeatures(); // what pixels need of the built-in shaders, see GpuShaderFeature

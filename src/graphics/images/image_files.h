@@ -17,7 +17,6 @@ struct ImagePixels {
 ImagePixels ReadImageToRGBA(const void* data, size_t length, bool mayShrink);
 bool ReadPNG_GetSize(const void* data, size_t length, int& width, int& height);
 ImagePixels ReadGIF(const void* data, size_t length); // its first picture
-// A file that libjpeg gives up on is a runtime error.
 ImagePixels ReadJPEG(const void* data, size_t length);
 // Any of the three, told apart by its first bytes. Anything else gives no pixels and no message.
 ImagePixels ReadImage(const void* data, size_t length);

@@ -1,6 +1,5 @@
 // JPEG files through libjpeg. Its fatal errors leave by longjmp, which skips destructors: whatever needs one
-// lives in JpegReader, outside of the functions that are jumped over, and the runtime error is raised after
-// the library has been left.
+// lives in JpegReader, outside of the functions that are jumped over.
 #include <cstddef>
 #include <cstdio> // libjpeg's header needs both
 
@@ -11,13 +10,11 @@
 #include <algorithm>
 #include <csetjmp>
 #include <cstring>
-#include <string>
 #include <vector>
 
 #include "core/consoles.h"
 #include "graphics/images/image_files.h"
 #include "graphics/images/image_sizes.h"
-#include "script/errors.h"
 
 namespace {
 
@@ -27,7 +24,6 @@ struct JpegReader {
     jpeg_progress_mgr progress{};
     std::jmp_buf leave;
     char message[JMSG_LENGTH_MAX] = ""; // of the fatal error, or of damage to the picture
-    bool fatal = false;
     ImagePixels image;
     std::vector<uint8_t> row;
 
@@ -42,7 +38,6 @@ JpegReader& ReaderOf(j_common_ptr jpeg) { return *static_cast<JpegReader*>(jpeg-
 void LeaveOnError(j_common_ptr jpeg) {
     JpegReader& reader = ReaderOf(jpeg);
     reader.errors.format_message(jpeg, reader.message);
-    reader.fatal = true;
     std::longjmp(reader.leave, 1);
 }
 
@@ -138,16 +133,8 @@ bool ReadPicture(JpegReader& reader, const uint8_t* data, size_t length) {
 } // namespace
 
 ImagePixels ReadJPEG(const void* data, size_t length) {
-    std::string message;
-    {
-        JpegReader reader;
-        if (ReadPicture(reader, static_cast<const uint8_t*>(data), length)) return std::move(reader.image);
-        message = reader.message;
-        if (!reader.fatal) {
-            OutputConsole.Output("ReadJPEG :: %s\n", message.c_str());
-            return {};
-        }
-    }
-    Error_Raise("%s", message.c_str());
+    JpegReader reader;
+    if (ReadPicture(reader, static_cast<const uint8_t*>(data), length)) return std::move(reader.image);
+    OutputConsole.Output("ReadJPEG :: %s\n", reader.message);
     return {};
 }

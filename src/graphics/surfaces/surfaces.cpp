@@ -7,6 +7,7 @@
 #include "core/game_format.h"
 #include "core/start_value.h"
 #include "graphics/device/device.h"
+#include "graphics/device/device_state.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/textures/texture_objects.h"
 #include "graphics/textures/textures.h"
@@ -46,6 +47,12 @@ void Remove(SurfaceEntry* surface) {
     delete surface;
 }
 
+void SetCurrentTargets(const Targets& targets) {
+    currentTargets = targets;
+    const SurfaceEntry* first = GR_Surface_Get(targets[0]);
+    RenderState_SetTargetIsLayer(first && first->isLayer);
+}
+
 bool IsApplicationSurface(int id) { return id == ApplicationSurface.surface; }
 
 void SetApplicationSize(int id, int width, int height) {
@@ -58,7 +65,7 @@ void SetApplicationSize(int id, int width, int height) {
 void ClearTargets() {
     for (int target = 1; target < SURFACE_TARGETS; ++target)
         if (currentTargets[size_t(target)] != -1) GR_D3D_SetRenderTarget(target, nullptr);
-    currentTargets.fill(-1);
+    SetCurrentTargets({-1, -1, -1, -1});
 }
 
 // Its picture goes, the record stays.
@@ -185,7 +192,7 @@ bool ChangeFirstTarget(const SurfaceEntry& surface, TextureD3D* texture) {
     stack[size_t(stackDepth - 1)].pushedSet = true;
     GR_D3D_SetRenderTarget(0, texture);
     GR_SetPlainView(surface.width, surface.height, surface.width, surface.height);
-    currentTargets[0] = surface.id;
+    SetCurrentTargets({surface.id, currentTargets[1], currentTargets[2], currentTargets[3]});
     GR_InvalidateCullRect();
     return true;
 }
@@ -214,7 +221,7 @@ void PopTarget() {
         GR_D3D_PopRenderTargets();
     else
         RestoreFurtherTargets(entry.targets);
-    currentTargets = entry.targets;
+    SetCurrentTargets(entry.targets);
     CullingDisabled = entry.cullingDisabled;
     if (InGuiPass && stackDepth == 0) {
         Draw_RestoreGuiView();

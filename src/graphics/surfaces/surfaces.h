@@ -17,6 +17,7 @@ struct SurfaceEntry {
     int id = -1;
     int texture = -1; // texture id; -1 while it is remade
     int width = 0, height = 0;
+    bool isLayer = false; // see RenderState_SetTargetIsLayer
 };
 
 // `id` -1 takes a new id, any other gives an existing surface a new texture. Answers the id, -1 on failure.

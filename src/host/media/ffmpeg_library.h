@@ -5,6 +5,7 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/pixdesc.h>
 #include <libswresample/swresample.h>
 #include <libswscale/swscale.h>
 }
@@ -14,6 +15,7 @@ extern "C" {
 #define FFMPEG_FUNCTIONS(F) \
     F(av_log_set_level) F(av_strerror) F(av_dict_set) F(av_dict_free) F(av_channel_layout_default) \
     F(av_frame_alloc) F(av_frame_free) F(av_frame_unref) F(av_packet_alloc) F(av_packet_free) F(av_packet_unref) \
+    F(av_pix_fmt_desc_get) \
     F(avformat_alloc_context) F(avformat_open_input) F(avformat_close_input) F(avformat_find_stream_info) \
     F(avio_open2) F(av_find_best_stream) F(av_read_frame) F(av_seek_frame) \
     F(avcodec_alloc_context3) F(avcodec_free_context) F(avcodec_parameters_to_context) F(avcodec_open2) \

@@ -124,16 +124,23 @@ std::optional<int64_t> Decoder::TimeOf(const AVFrame& frame) const {
 
 // --- pictures ----------------------------------------------------------------------------------------------
 
-// By the television rule that games expect, in which brightness goes from 16 to 235. Two neighbours share
-// their colour. In pairs, which the compiler turns into vector instructions.
+// How much of each colour the two differences hold, in 256ths.
+struct ColourRule {
+    int redInRed, blueInGreen, redInGreen, blueInBlue;
+};
+constexpr ColourRule USUAL_RULE = {409, 100, 208, 516}, BT709_RULE = {459, 55, 136, 541};
+
+// As television has it, brightness goes from 16 to 235. Two neighbours share their colour. In pairs, and by
+// numbers that it knows, the compiler turns this into fast vector instructions.
+template<ColourRule rule>
 void PaintRow(const uint8_t* brightness, const uint8_t* blueness, const uint8_t* redness, int width,
               uint8_t* __restrict pixels) {
     const auto paint = [&](int x, int pair) {
         const int c = 298 * (brightness[x] - 16) + 128, u = blueness[pair] - 128, v = redness[pair] - 128;
         const auto level = [](int sum) { return uint8_t(std::min(std::max(sum >> 8, 0), 255)); };
-        pixels[4 * x] = level(c + 409 * v);
-        pixels[4 * x + 1] = level(c - 100 * u - 208 * v);
-        pixels[4 * x + 2] = level(c + 516 * u);
+        pixels[4 * x] = level(c + rule.redInRed * v);
+        pixels[4 * x + 1] = level(c - rule.blueInGreen * u - rule.redInGreen * v);
+        pixels[4 * x + 2] = level(c + rule.blueInBlue * u);
         pixels[4 * x + 3] = 255;
     };
     for (int pair = 0; pair < width / 2; ++pair) {
@@ -141,6 +148,13 @@ void PaintRow(const uint8_t* brightness, const uint8_t* blueness, const uint8_t*
         paint(2 * pair + 1, pair);
     }
     if (width % 2) paint(width - 1, width / 2);
+}
+
+// Files can have that mark on pictures of red, green and blue, too, which are converted by the usual rule.
+bool IsBt709(const AVFrame& picture) {
+    constexpr uint64_t CONVERTED = AV_PIX_FMT_FLAG_RGB | AV_PIX_FMT_FLAG_PAL;
+    const AVPixFmtDescriptor* format = Ffmpeg().av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    return picture.colorspace == AVCOL_SPC_BT709 && format && !(format->flags & CONVERTED);
 }
 
 class PictureTrack final : public HostPictureTrack {
@@ -185,8 +199,9 @@ class PictureTrack final : public HostPictureTrack {
         const auto row = [&planes](int plane, ptrdiff_t y) {
             return planes.data[plane] + y * planes.linesize[plane];
         };
+        const auto paintRow = IsBt709(*shown) ? PaintRow<BT709_RULE> : PaintRow<USUAL_RULE>;
         for (int y = 0; y < planes.height; ++y)
-            PaintRow(row(0, y), row(1, y >> isUsual), row(2, y >> isUsual), planes.width,
+            paintRow(row(0, y), row(1, y >> isUsual), row(2, y >> isUsual), planes.width,
                      pixels + size_t(y) * planes.width * 4);
     }
 

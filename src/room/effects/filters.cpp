@@ -1,5 +1,6 @@
 #include "room/effects/filters.h"
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <utility>
@@ -155,17 +156,6 @@ void SetBlendFactors(RenderState source, GpuBlendFactor sourceFactor, RenderStat
     RenderStates.SetRenderState(destination, int(destinationFactor));
 }
 
-// With the usual blending, alpha in a surface would not tell how much of what lies behind is covered.
-void AccumulateAlpha() {
-    if (RenderStates.GetRenderState(RS_SEPARATE_ALPHA) ||
-        RenderStates.GetRenderState(RS_SOURCE_BLEND) != int(GpuBlendFactor::sourceAlpha) ||
-        RenderStates.GetRenderState(RS_DESTINATION_BLEND) != int(GpuBlendFactor::inverseSourceAlpha))
-        return;
-    RenderStates.SetRenderState(RS_SEPARATE_ALPHA, 1);
-    SetBlendFactors(RS_SOURCE_BLEND_ALPHA, GpuBlendFactor::inverseDestinationAlpha,
-                    RS_DESTINATION_BLEND_ALPHA, GpuBlendFactor::one);
-}
-
 // The device always takes the factors for alpha from their own states.
 void BlendPremultiplied() {
     RenderStates.SetRenderState(RS_BLEND, 1);
@@ -257,12 +247,12 @@ void FilterHost::EndRoom() {
 
 void FilterHost::BeginLayer() {
     if (!IsPlainDrawEvent() || !FX_AffectsSingleLayer(*this)) return;
-    const GpuRect size = WholeSurface(GR_Surface_GetTarget());
-    layerSurface = FX_AcquireTempSurface(size.width, size.height);
+    // As large as the view is there, so that pixels stay pixels. A view can be folded up to nothing.
+    layerSurface =
+        FX_AcquireTempSurface(std::max(CurrentViewport.width, 1), std::max(CurrentViewport.height, 1));
     if (layerSurface == NO_SURFACE) return;
     DrawThrough(layerSurface);
     RenderStates.PushState();
-    AccumulateAlpha();
 }
 
 void FilterHost::EndLayer() {

@@ -31,7 +31,9 @@ int FX_AcquireTempSurface(int width, int height) {
         return entry.surface;
     }
     const int surface = GR_Surface_Create(width, height);
-    if (surface != -1) pool.push_back({surface});
+    if (surface == -1) return surface;
+    GR_Surface_Get(surface)->isLayer = true;
+    pool.push_back({surface});
     return surface;
 }
 

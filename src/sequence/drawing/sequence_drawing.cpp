@@ -72,7 +72,7 @@ Scale TakeScale(const TrackEvalNode& node, Matrix& world) {
 // --- texts -------------------------------------------------------------------------------------------------
 
 TextFrame FrameOf(const CTextTrackKey& key, const TrackEvalNode& node) {
-    TextFrame frame{.alignment = key.alignment};
+    TextFrame frame{.alignment = key.alignment, .xOrigin = node.xorigin, .yOrigin = node.yorigin};
     if (node.Carries(PARAMETER_FRAME_SIZE)) {
         frame.wrap = key.wrap; // a text without a frame has nothing to keep to, and is shown as it is
         frame.width = Real_ToInt32(node.frameSizeX);

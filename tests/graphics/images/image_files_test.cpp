@@ -19,7 +19,6 @@
 #include "packer/image_blocks.h"
 #include "support/data_folder.h"
 #include "support/drawing_test.h"
-#include "support/runtime_error.h"
 
 namespace {
 
@@ -124,9 +123,7 @@ bool ReadBlock(const Bytes& file, Picture& picture) {
 }
 
 bool ReadFile(const Bytes& file, Picture& picture) {
-    bool success = false;
-    ErrorOf([&] { success = Take(ReadImage(file.data(), file.size()), picture); });
-    return success;
+    return Take(ReadImage(file.data(), file.size()), picture);
 }
 
 std::vector<Format> Formats() {
@@ -313,13 +310,12 @@ TEST(ImageFiles, RefusalsAreTold) {
     Picture picture;
     EXPECT_FALSE(ReadFile({0x89, 'P', 'N', 'G'}, picture));
     EXPECT_FALSE(ReadFile({'G', 'I', 'F', '8'}, picture));
+    EXPECT_FALSE(ReadFile({0xFF, 0xD8, 0xFF, 0xD9}, picture));
     EXPECT_FALSE(ReadBlock({'f', 'i', 'o', 'q', 4, 0, 4, 0, 0, 0, 0, 0, 0x40}, picture));
     EXPECT_EQ(Texture_Decode(Bytes(100, 'x').data(), 100, false, "text"), nullptr);
     EXPECT_EQ(testing::internal::GetCapturedStdout(),
               "Not a PNG\nReadPNG :: a PNG error occured\nReadGIF :: a GIF error occured\n"
-              "A compact picture is damaged\n");
-    Bytes file = {0xFF, 0xD8, 0xFF, 0xD9};
-    EXPECT_THAT(ErrorOf([&] { ReadImage(file.data(), file.size()); }), testing::HasSubstr("JPEG"));
+              "ReadJPEG :: Not a JPEG file: starts with 0xff 0xd9\nA compact picture is damaged\n");
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "graphics/view/view.h"
 #include "support/pictured_game.h"
+#include "support/script_pieces.h"
 #include "support/shader_listings.h"
 #include "value/collector/collector.h"
 
@@ -31,6 +32,7 @@ packer::GameBuilder GameWithEffects(std::vector<packer::Layer> layers) {
     game.scripts = MarkerEffect();
     game.shaders = {
         GreyShader("_filter_grey_shader"),
+        SpriteShader("_filter_nothing_shader", "", ""),
         SpriteShader("_filter_tint_shader", "uniform tint, float4, cb0[0]",
                      "mul r0.xyzw, r0.xyzw, cb0[0].xyzw"),
         SpriteShader("_filter_all_shader", R"(
@@ -60,6 +62,10 @@ packer::GameBuilder GameWithEffects(std::vector<packer::Layer> layers) {
     game.rooms = {{.name = "room_first", .width = 160, .height = 64, .layers = std::move(layers)},
                   {.name = "room_second", .width = 160, .height = 64}};
     return game;
+}
+
+bool IsNear(uint32_t first, uint32_t second) {
+    return Pixel_Distance(first & 0xFFFFFF, second & 0xFFFFFF) <= 3;
 }
 
 TEST(LayerEffects, DrawTheSamePictureAfterARestartAndALostDevice) {
@@ -96,6 +102,59 @@ TEST(LayerEffects, DrawTheSamePictureAfterARestartAndALostDevice) {
     EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
     GR_D3D_RecreateDevice();
     EXPECT_TRUE(MatchesStored(picture(), "layer_effects"));
+}
+
+// In views that fill a part of the picture each, and in whatever way game code blends.
+TEST(LayerEffects, AFilterThatChangesNothingIsNotSeen) {
+    const auto at = [](int x, int y, float angle) {
+        return packer::SpriteElement{
+            .sprite = "spr_picture", .x = x, .y = y, .angle = angle, .colour = 0x80FFFFFF};
+    };
+    packer::GameBuilder described = GameWithEffects(
+        {{.name = "Things", .effect = {{"_filter_nothing"}}, .sprites = {at(10, 8, 0), at(30, 30, 30)}},
+         {.name = "Ground", .background = {{.colour = 0xFF406080}}}});
+    {
+        using namespace pieces;
+        using pieces::Call;
+        const Place own = Global("own"), factors = Global("factors");
+        described.scripts.push_back(
+            {"begin", Do(Call("gpu_set_blendmode_ext", {factors})) + Do(Call("surface_set_target", {own})) +
+                          Do(Call("draw_clear_alpha", {0, 0})) +
+                          Do(Call("draw_sprite_ext", {0, 0, 0, 0, 1, 1, 0, 0xFFFFFF, 0.5})) +
+                          Do(Call("surface_reset_target")) +
+                          Set(Global("answer"), Call("gpu_get_blendmode_ext_sepalpha"))});
+        described.scripts.push_back({"end", Do(Call("gpu_set_blendmode", {0}))});
+    }
+    described.windowWidth = 240;
+    described.windowHeight = 64;
+    described.rooms[0].views = {
+        {.width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
+        {.x = 10, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+    PicturedGame game(described);
+    const Value own = Call("surface_create", {32, 32});
+    Call("variable_global_set", {"own", own});
+    Call("layer_script_begin", {"Things", Call("asset_get_index", {"begin"})});
+    Call("layer_script_end", {"Things", Call("asset_get_index", {"end"})});
+
+    struct Case {
+        int source, destination;
+        uint32_t alpha; // in a surface of the game's own
+    };
+    for (const Case& blending : {Case{5, 6, 64}, Case{5, 2, 64}, Case{2, 2, 128}}) {
+        const std::string factors = Show(ArrayOf({blending.source, blending.destination}));
+        Call("variable_global_set", {"factors", ArrayOf({blending.source, blending.destination})});
+        const auto picture = [&](bool isFiltered) {
+            Call("layer_enable_fx", {"Things", isFiltered});
+            game.Frames(2);
+            return game.PictureOf(ApplicationSurface.surface);
+        };
+        const Picture plain = picture(false), filtered = picture(true);
+        EXPECT_TRUE(std::ranges::equal(plain.pixels, filtered.pixels, IsNear)) << factors;
+        EXPECT_NEAR(game.PictureOf(int(own.real)).At(9, 9) >> 24, blending.alpha, 1) << factors;
+        EXPECT_EQ(
+            Show(Call("variable_global_get", {"answer"})),
+            Show(ArrayOf({blending.source, blending.destination, blending.source, blending.destination})));
+    }
 }
 
 // Maps and mirrors: what lies before a filter must not be looked for where the camera looks.
@@ -136,21 +195,18 @@ TEST(LayerEffects, WithoutTheApplicationSurfaceOnlyFiltersOfOneLayerWork) {
         const auto pixels = GR_ReadScreenPixels(0, 0, 240, 64);
         return std::vector<uint32_t>(pixels.get(), pixels.get() + 240 * 64);
     };
-    const auto isNear = [](uint32_t first, uint32_t second) {
-        return Pixel_Distance(first & 0xFFFFFF, second & 0xFFFFFF) <= 3;
-    };
     const std::vector<uint32_t> greyed = window();
     Call("layer_set_visible", {"filter_grey", false});
     const std::vector<uint32_t> tinted = window();
-    ASSERT_FALSE(std::ranges::equal(greyed, tinted, isNear));
+    ASSERT_FALSE(std::ranges::equal(greyed, tinted, IsNear));
 
     Call("layer_set_visible", {"filter_grey", true});
     Call("application_surface_enable", {false});
-    EXPECT_TRUE(std::ranges::equal(window(), tinted, isNear));
+    EXPECT_TRUE(std::ranges::equal(window(), tinted, IsNear));
     Call("display_reset", {0, false});
-    EXPECT_TRUE(std::ranges::equal(window(), tinted, isNear));
+    EXPECT_TRUE(std::ranges::equal(window(), tinted, IsNear));
     Call("application_surface_enable", {true});
-    EXPECT_TRUE(std::ranges::equal(window(), greyed, isNear));
+    EXPECT_TRUE(std::ranges::equal(window(), greyed, IsNear));
 }
 
 TEST(LayerEffects, ConstructorsAreCalledThroughTheirLife) {
