@@ -311,7 +311,8 @@ struct BackgroundElement {
     bool visible = true, foreground = false;
     bool tiledX = false, tiledY = false, stretched = false;
     uint32_t colour = OPAQUE_WHITE;
-    float imageIndex = 0, speed = 15;
+    float imageIndex = 0;
+    std::optional<float> speed; // the sprite's when not given
     bool speedPerGameFrame = false;
 };
 
@@ -321,7 +322,8 @@ struct SpriteElement {
     std::string name;
     float scaleX = 1, scaleY = 1, angle = 0;
     uint32_t colour = OPAQUE_WHITE;
-    float imageIndex = 0, speed = 1;
+    float imageIndex = 0;
+    std::optional<float> speed; // the sprite's when not given
     bool speedPerGameFrame = true;
 };
 

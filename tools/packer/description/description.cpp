@@ -111,7 +111,7 @@ auto OpaqueColour(uint32_t& colour) {
     return [&](Line& line) { colour = line.Colour() & 0xFFFFFF; };
 }
 
-auto Speed(float& speed, bool& perGameFrame) {
+auto Speed(auto& speed, bool& perGameFrame) {
     return [&](Line& line) {
         speed = line.Float();
         perGameFrame = line.Take("per-frame");
