@@ -36,6 +36,7 @@ class Face {
     std::string Name() const { return face->family_name ? face->family_name : ""; }
     int Ascender() const { return WholePixels(face->size->metrics.ascender); }
     bool Has(char32_t character) const { return FT_Get_Char_Index(face, character) != 0; }
+    bool HasKerning() const { return FT_HAS_KERNING(face); }
 
     Glyph Draw(char32_t character) {
         FT_Load_Char(face, character,
@@ -103,9 +104,10 @@ Font BakeFont(const Font& font) {
     baked.glyphs.clear();
     for (char32_t character : characters) {
         Glyph glyph = face.Draw(character);
-        for (char32_t before : characters)
-            if (const int distance = face.Kerning(before, character); distance != 0)
-                glyph.kerning.emplace_back(before, distance);
+        if (face.HasKerning())
+            for (char32_t before : characters)
+                if (const int distance = face.Kerning(before, character); distance != 0)
+                    glyph.kerning.emplace_back(before, distance);
         baked.glyphs.push_back(std::move(glyph));
     }
     // Texts in frames are lowered by what a line is higher than this, and a line is as high as its tallest
