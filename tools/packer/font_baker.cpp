@@ -44,9 +44,10 @@ class Face {
         const FT_GlyphSlot slot = face->glyph;
         Glyph glyph{
             .character = character, .shift = WholePixels(slot->advance.x), .offset = slot->bitmap_left};
-        const int top = std::max(0, Ascender() - slot->bitmap_top);
         const int width = static_cast<int>(slot->bitmap.width), rows = static_cast<int>(slot->bitmap.rows);
         if (width == 0 || rows == 0) return glyph;
+        const int top = std::max(0, Ascender() - slot->bitmap_top);
+        glyph.above = std::max(0, slot->bitmap_top - Ascender());
         glyph.picture = Picture(width, top + rows, 0xFFFFFF);
         for (int y = 0; y < rows; ++y)
             for (int x = 0; x < width; ++x)

@@ -117,6 +117,7 @@ struct Glyph {
     int shift = 0;   // to the next character
     int offset = 0;
     std::vector<std::pair<char32_t, int>> kerning; // by the character before
+    int above = 0; // by so many pixels the picture begins above the line's top
 };
 
 // Either baked from a font file, or made of glyphs.
