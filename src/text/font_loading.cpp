@@ -62,6 +62,11 @@ FontGlyph CFontZV::ReadGlyph(ByteReader record, const ByteReader& file) {
         const char32_t before = record.ReadUInt16();
         pairs.push_back({before, record.ReadInt16()});
     }
+    // No text has the character 0. A pair for it says how far an accent rises above the line.
+    if (glyph.pairCount > 0 && pairs[glyph.firstPair].before == 0) {
+        glyph.above = pairs[glyph.firstPair++].amount;
+        --glyph.pairCount;
+    }
     return glyph;
 }
 

@@ -132,8 +132,11 @@ sequence = seq_intro 8 9 angle 45 head 2
 TEST_F(Description, SmoothPicturesHaveNoDarkRims) {
     const std::string pictures =
         "[sprite a]\npicture = dots.png 2\n[tileset b]\npicture = dots.png\ntile = 2 2\n";
-    for (const char* smooth :
-         {"[options]\nsmooth = yes", "[script c]\ncode =\n    call.i gpu_set_tex_filter 1"}) {
+    const std::string code = "[script c]\ncode =\n    ";
+    const std::vector<std::string> smoothings = {
+        "[options]\nsmooth = yes", code + "call.i gpu_set_tex_filter 1", code + "push.s \"magfilter0\"",
+        "[effect e]\ninfo =\n    {\"options\": \"repeat|filter\"}"};
+    for (const std::string& smooth : smoothings) {
         const packer::GameBuilder game = Read(pictures + smooth);
         const std::vector<packer::Picture>& frames = game.sprites.at(0).frames;
         EXPECT_THAT(frames.at(0).pixels, ElementsAre(0xFF0000FF, 0xFFFFFFFF, 0x7F7FFF, 0x7F7FFF)) << smooth;
@@ -141,6 +144,8 @@ TEST_F(Description, SmoothPicturesHaveNoDarkRims) {
         for (int tile : {0, 1})
             EXPECT_EQ(game.backgrounds.at(0).picture.Part(2 * tile, 0, 2, 2).pixels, frames[tile].pixels);
     }
+    for (const char* other : {"exit.i ; no gpu_set_tex_filter here", "push.s \"a coffee filter\""})
+        EXPECT_EQ(Read(pictures + code + other).sprites.at(0).frames.at(0).At(0, 1), 0) << other;
 }
 
 TEST_F(Description, TakesFromTheSpriteWhatIsNotGiven) {

@@ -11,7 +11,7 @@ TEST(ListingAssembler, KeepsNamesForThePacker) {
         arguments 2
         flags keeps-locals
             push.i obj_ball
-            push.s "say \"hi\""
+            push.s "say\r\n\t\"hi\""
             pop.v.s local.text
             call.i show 1
             push.v local.i
@@ -22,7 +22,7 @@ TEST(ListingAssembler, KeepsNamesForThePacker) {
     EXPECT_EQ(code.localNames, (std::vector<std::string>{"text", "i"}));
     ASSERT_EQ(code.resources.size(), 1u);
     EXPECT_EQ(code.resources[0].offset, 4u);
-    EXPECT_EQ(code.texts.at(0).name, "say \"hi\"");
+    EXPECT_EQ(code.texts.at(0).name, "say\r\n\t\"hi\"");
     EXPECT_EQ(code.functions.at(0).name, "show");
     EXPECT_EQ(code.variables.size(), 3u);
     ASSERT_EQ(code.inner.size(), 1u);
@@ -36,6 +36,7 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
         {"b nowhere", "game.txt:7: There is no label nowhere"},
         {"here:\nhere:", "game.txt:8: The label here: stands here for the second time"},
         {"push.s \"open", "game.txt:7: The text has no end"},
+        {R"(push.s "C:\maps")", R"(game.txt:7: A text has no \m; it may have \n, \r, \t, \" and \\)"},
         {"push.v x", "game.txt:7: 'x' does not say whose variable it is"},
         {"exit.i 5", "game.txt:7: '5' does not belong here"},
         {"push.d", "game.txt:7: Something is missing at the end of the line"},

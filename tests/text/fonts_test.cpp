@@ -53,6 +53,21 @@ TEST(Fonts, ComeAsTheyWerePacked) {
     EXPECT_NE(letters.FindGlyph(0xFC), letters.FindGlyph(MISSING_GLYPH));
 }
 
+TEST(Fonts, AccentsRiseAboveTheLineAsInFontFiles) {
+    packer::GameBuilder description = TextGame();
+    description.fonts[LETTERS].size = 20;
+    description.fonts[LETTERS].moreCharacters = "Â";
+    const LoadedTextGame game(description);
+    const CFontZV& packed = *Font_Get(LETTERS);
+    CFontZV& added = *Font_Get(AddSystemFont("DejaVuSans.ttf", {.size = 20}));
+    for (const char32_t letter : {U'A', U'Â', U'g'}) {
+        EXPECT_EQ(packed.FindGlyph(letter)->above, added.GetGlyph(letter)->above) << int(letter);
+        EXPECT_EQ(packed.FindKerning(*packed.FindGlyph(letter), 0), nullptr);
+    }
+    EXPECT_GT(packed.FindGlyph(U'Â')->above, 0);
+    EXPECT_EQ(packed.lineHeight, packed.FindGlyph('g')->height) << "no higher than without accents";
+}
+
 TEST(Fonts, OfOlderFilesHaveNoAscender) {
     packer::DataWriter writer;
     writer.Chunk("FONT", [&] {

@@ -36,6 +36,7 @@ class Face {
     std::string Name() const { return face->family_name ? face->family_name : ""; }
     int Ascender() const { return WholePixels(face->size->metrics.ascender); }
     bool Has(char32_t character) const { return FT_Get_Char_Index(face, character) != 0; }
+    bool HasKerning() const { return FT_HAS_KERNING(face); }
 
     Glyph Draw(char32_t character) {
         FT_Load_Char(face, character,
@@ -43,9 +44,10 @@ class Face {
         const FT_GlyphSlot slot = face->glyph;
         Glyph glyph{
             .character = character, .shift = WholePixels(slot->advance.x), .offset = slot->bitmap_left};
-        const int top = std::max(0, Ascender() - slot->bitmap_top);
         const int width = static_cast<int>(slot->bitmap.width), rows = static_cast<int>(slot->bitmap.rows);
         if (width == 0 || rows == 0) return glyph;
+        const int top = std::max(0, Ascender() - slot->bitmap_top);
+        glyph.above = std::max(0, slot->bitmap_top - Ascender());
         glyph.picture = Picture(width, top + rows, 0xFFFFFF);
         for (int y = 0; y < rows; ++y)
             for (int x = 0; x < width; ++x)
@@ -103,9 +105,10 @@ Font BakeFont(const Font& font) {
     baked.glyphs.clear();
     for (char32_t character : characters) {
         Glyph glyph = face.Draw(character);
-        for (char32_t before : characters)
-            if (const int distance = face.Kerning(before, character); distance != 0)
-                glyph.kerning.emplace_back(before, distance);
+        if (face.HasKerning())
+            for (char32_t before : characters)
+                if (const int distance = face.Kerning(before, character); distance != 0)
+                    glyph.kerning.emplace_back(before, distance);
         baked.glyphs.push_back(std::move(glyph));
     }
     // Texts in frames are lowered by what a line is higher than this, and a line is as high as its tallest

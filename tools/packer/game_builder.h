@@ -117,6 +117,7 @@ struct Glyph {
     int shift = 0;   // to the next character
     int offset = 0;
     std::vector<std::pair<char32_t, int>> kerning; // by the character before
+    int above = 0; // by so many pixels the picture begins above the line's top
 };
 
 // Either baked from a font file, or made of glyphs.
@@ -311,7 +312,8 @@ struct BackgroundElement {
     bool visible = true, foreground = false;
     bool tiledX = false, tiledY = false, stretched = false;
     uint32_t colour = OPAQUE_WHITE;
-    float imageIndex = 0, speed = 15;
+    float imageIndex = 0;
+    std::optional<float> speed; // the sprite's when not given
     bool speedPerGameFrame = false;
 };
 
@@ -321,7 +323,8 @@ struct SpriteElement {
     std::string name;
     float scaleX = 1, scaleY = 1, angle = 0;
     uint32_t colour = OPAQUE_WHITE;
-    float imageIndex = 0, speed = 1;
+    float imageIndex = 0;
+    std::optional<float> speed; // the sprite's when not given
     bool speedPerGameFrame = true;
 };
 

@@ -7,13 +7,7 @@
 
 namespace packer {
 
-namespace {
-
 constexpr char COMMENT = ';';
-
-char Unescaped(char escaped) { return escaped == 'n' ? '\n' : escaped == 't' ? '\t' : escaped; }
-
-} // namespace
 
 ListingLine::ListingLine(std::string place, const std::string& text) : place(std::move(place)) {
     for (size_t at = 0; at < text.size() && text[at] != COMMENT;) {
@@ -32,6 +26,21 @@ ListingLine::ListingLine(std::string place, const std::string& text) : place(std
         }
         words.push_back(word);
     }
+}
+
+// Signs stand for themselves.
+char ListingLine::Unescaped(char escaped) const {
+    switch (escaped) {
+    case 'n':
+        return '\n';
+    case 'r':
+        return '\r';
+    case 't':
+        return '\t';
+    }
+    if (isalnum(static_cast<unsigned char>(escaped)))
+        Fail(std::string("A text has no \\") + escaped + "; it may have \\n, \\r, \\t, \\\" and \\\\");
+    return escaped;
 }
 
 void ListingLine::Fail(const std::string& fault) const { throw PackError(place + fault); }

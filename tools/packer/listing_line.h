@@ -26,6 +26,8 @@ class ListingLine {
     [[noreturn]] void Fail(const std::string& fault) const;
 
   private:
+    char Unescaped(char escaped) const;
+
     std::string place;
     std::vector<std::string> words; // texts keep their first quote, which tells them apart
     size_t next = 0;

@@ -2,8 +2,13 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
+#include <csetjmp>
+#include <cstring>
+#include <filesystem>
 #include <png.h>
 
+#include "graphics/images/image_sizes.h"
 #include "packer/data_writer.h"
 
 namespace packer {
@@ -29,6 +34,59 @@ struct PngImage : png_image {
     ~PngImage() { png_image_free(this); }
 };
 
+// libpng's errors leave by longjmp, which skips destructors: whatever needs one lives here, outside of the
+// functions that are jumped over.
+struct PngFile {
+    std::FILE* file;
+    png_structp png = nullptr;
+    png_infop info = nullptr;
+    std::string fault;
+    Picture picture;
+    std::vector<png_bytep> rows;
+
+    explicit PngFile(const std::string& path) : file(std::fopen(path.c_str(), "rb")) {
+        if (!file) {
+            fault = std::strerror(errno);
+            return;
+        }
+        png = png_create_read_struct(PNG_LIBPNG_VER_STRING, this, TakeFault, [](png_structp, auto) {});
+        info = png_create_info_struct(png);
+    }
+    ~PngFile() {
+        png_destroy_read_struct(&png, &info, nullptr);
+        if (file) std::fclose(file);
+    }
+    PngFile(const PngFile&) = delete;
+    PngFile& operator=(const PngFile&) = delete;
+
+  private:
+    static void TakeFault(png_structp png, png_const_charp fault) {
+        static_cast<PngFile*>(png_get_error_ptr(png))->fault = fault;
+        png_longjmp(png, 1);
+    }
+};
+
+// Colours are taken as they stand, whatever the file says of its gamma: so does the engine with the pictures
+// that a game adds.
+bool ReadHeader(PngFile& from) {
+    if (setjmp(png_jmpbuf(from.png))) return false;
+    png_init_io(from.png, from.file);
+    png_set_keep_unknown_chunks(from.png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1); // nothing but the picture
+    png_read_info(from.png, from.info);
+    png_set_scale_16(from.png);
+    png_set_expand(from.png);
+    png_set_gray_to_rgb(from.png);
+    png_set_add_alpha(from.png, 255, PNG_FILLER_AFTER);
+    png_read_update_info(from.png, from.info);
+    return true;
+}
+
+bool ReadRows(PngFile& from) {
+    if (setjmp(png_jmpbuf(from.png))) return false;
+    png_read_image(from.png, from.rows.data());
+    return true;
+}
+
 } // namespace
 
 Picture Picture::Part(int left, int top, int partWidth, int partHeight) const {
@@ -53,14 +111,20 @@ Picture DrawPicture(std::initializer_list<std::string_view> rows) {
 }
 
 Picture ReadPicture(const std::string& path) {
-    PngImage image;
-    if (!png_image_begin_read_from_file(&image, path.c_str()))
-        throw PackError("Cannot read the picture " + path + ": " + image.message);
-    image.format = PNG_FORMAT_RGBA;
-    Picture picture(static_cast<int>(image.width), static_cast<int>(image.height));
-    if (!png_image_finish_read(&image, nullptr, picture.pixels.data(), 0, nullptr))
-        throw PackError("Cannot read the picture " + path + ": " + image.message);
-    return picture;
+    PngFile from(path);
+    const auto fail = [&] { throw PackError("Cannot read the picture " + path + ": " + from.fault); };
+    if (!from.info || !ReadHeader(from)) fail();
+    const uint32_t width = png_get_image_width(from.png, from.info);
+    const uint32_t height = png_get_image_height(from.png, from.info);
+    if (!Image_IsPlausible(width, height, std::filesystem::file_size(path))) {
+        from.fault = "it cannot be as large as it says";
+        fail();
+    }
+    from.picture = Picture(static_cast<int>(width), static_cast<int>(height));
+    for (uint32_t y = 0; y < height; ++y)
+        from.rows.push_back(reinterpret_cast<png_bytep>(&from.picture.At(0, static_cast<int>(y))));
+    if (!ReadRows(from)) fail();
+    return std::move(from.picture);
 }
 
 namespace {

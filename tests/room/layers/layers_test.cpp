@@ -270,6 +270,33 @@ TEST_F(Layers, EverythingScrollsAndPlays) {
     EXPECT_EQ(layer.y, -3);
 }
 
+TEST_F(Layers, ElementsAreAsFastAsTheirSprites) {
+    packer::GameBuilder game;
+    const std::vector<packer::Picture> dot = {packer::DrawPicture({"#"})};
+    game.sequences = {{.name = "timing"}};
+    game.sprites = {{.name = "spr", .frames = dot, .speed = 12},
+                    {.name = "spr_stepped", .frames = dot, .speed = 0.5, .speedPerGameFrame = true},
+                    {.name = "spr_timed", .frames = dot, .speed = 12, .sequence = "timing"}};
+    game.rooms = {
+        {.name = "room",
+         .layers = {{.name = "Things",
+                     .sprites = {{.sprite = "spr"},
+                                 {.sprite = "spr_stepped"},
+                                 {.sprite = "spr_timed"}, // its speed is multiplied by the element's
+                                 {.sprite = "spr", .speed = 0}}},
+                    {.name = "Sky", .background = packer::BackgroundElement{"spr"}}}}};
+    Load(game);
+    CRoom& room = Enter(0);
+    std::vector<std::pair<float, int>> speeds;
+    for (LayerElement* element : room.layers.First()->elements)
+        if (const auto* sprite = Element_As<LayerSpriteElement>(element))
+            speeds.emplace_back(sprite->image_speed, sprite->speed_type);
+    using testing::Pair;
+    EXPECT_THAT(speeds, testing::ElementsAre(Pair(12, 0), Pair(0.5, 1), Pair(1, 0), Pair(0, 1)));
+    const auto* sky = Element_As<LayerBackgroundElement>(room.layers.Last()->elements.First());
+    EXPECT_EQ(sky->image_speed, 12);
+}
+
 // Layers are no script objects, so the collector must be told what they hold.
 TEST_F(Layers, KeepTheirScriptsAlive) {
     RoomLayer& layer = *live->layers.First();

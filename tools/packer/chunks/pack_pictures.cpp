@@ -285,8 +285,11 @@ void GamePacker::WriteFonts() {
 void GamePacker::WriteFont(const Font& font) {
     std::vector<Glyph> glyphs = font.glyphs;
     std::ranges::sort(glyphs, {}, &Glyph::character);
-    for (Glyph& glyph : glyphs)
+    for (Glyph& glyph : glyphs) {
+        // No text has the character 0, so its pair tells the engine what a glyph has no other field for.
+        if (glyph.above > 0) glyph.kerning.emplace_back(0, glyph.above);
         std::ranges::sort(glyph.kerning);
+    }
     if (glyphs.empty())
         throw PackError(font.name.Place() + "The font " + font.name.text + " has no characters");
     const GlyphSheet sheet = ArrangeGlyphs(glyphs);

@@ -39,6 +39,18 @@ int SpeedOf(const Room& room, const GameBuilder& game) {
     return room.speed.value_or(gameSpeed > 0 ? gameSpeed : USUAL_SPEED);
 }
 
+// What names no speed for its frames goes as fast as its sprite.
+template<class Element> Element WithSpeed(Element element, int sprite, const GameBuilder& game) {
+    if (element.speed || sprite < 0 || sprite >= std::ssize(game.sprites)) return element;
+    const Sprite& shown = game.sprites[sprite];
+    // Sprites on a layer multiply the speed of a sequence by their own, and show skeletons by the second.
+    const bool isFactor =
+        std::is_same_v<Element, SpriteElement> && (shown.skeleton || !shown.sequence.Empty());
+    element.speed = isFactor ? 1 : shown.speed;
+    element.speedPerGameFrame = !isFactor && shown.speedPerGameFrame;
+    return element;
+}
+
 } // namespace
 
 void GamePacker::WriteRooms() {
@@ -191,16 +203,19 @@ void GamePacker::WriteEffect(const Layer& layer) {
     }
 }
 
-void GamePacker::WriteBackgroundElement(const BackgroundElement& background) {
+void GamePacker::WriteBackgroundElement(const BackgroundElement& element) {
+    constexpr float USUAL_SPEED = 15; // without a sprite
+    const int sprite = resources.Find(ResourceKind::sprite, element.sprite);
+    const BackgroundElement background = WithSpeed(element, sprite, game);
     writer.Bool(background.visible);
     writer.Bool(background.foreground);
-    writer.Int32(resources.Find(ResourceKind::sprite, background.sprite));
+    writer.Int32(sprite);
     writer.Bool(background.tiledX);
     writer.Bool(background.tiledY);
     writer.Bool(background.stretched);
     writer.UInt32(background.colour);
     writer.Float(background.imageIndex);
-    writer.Float(background.speed);
+    writer.Float(background.speed.value_or(USUAL_SPEED));
     writer.Int32(background.speedPerGameFrame);
 }
 
@@ -225,9 +240,10 @@ void GamePacker::WriteElements(const Layer& layer) {
         writer.Float(element.angle);
     };
     writer.Mark(sprites);
-    writer.List(layer.sprites, [&](const SpriteElement& sprite) {
-        writeElement(sprite, resources.Find(ResourceKind::sprite, sprite.sprite), sprite.speed,
-                     sprite.imageIndex);
+    writer.List(layer.sprites, [&](const SpriteElement& element) {
+        const int number = resources.Find(ResourceKind::sprite, element.sprite);
+        const SpriteElement sprite = WithSpeed(element, number, game);
+        writeElement(sprite, number, sprite.speed.value_or(1), sprite.imageIndex);
     });
     writer.Mark(sequences);
     writer.List(layer.sequences, [&](const SequenceElement& sequence) {

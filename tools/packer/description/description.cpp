@@ -111,7 +111,7 @@ auto OpaqueColour(uint32_t& colour) {
     return [&](Line& line) { colour = line.Colour() & 0xFFFFFF; };
 }
 
-auto Speed(float& speed, bool& perGameFrame) {
+auto Speed(auto& speed, bool& perGameFrame) {
     return [&](Line& line) {
         speed = line.Float();
         perGameFrame = line.Take("per-frame");
@@ -736,11 +736,21 @@ void DescriptionReader::FinishLine() {
     line.reset();
 }
 
+// By the functions for it, or by the keys that gpu_set_state has.
+bool SetsFilter(std::string_view line) {
+    constexpr std::string_view NAMES[] = {"texfilter", "tex_filter", "mip_filter",
+                                          "minfilter", "magfilter",  "mipfilter"};
+    const std::string_view code = line.substr(0, line.find(';')); // the rest is for the reader
+    return std::ranges::any_of(NAMES, [&](std::string_view name) { return code.find(name) != code.npos; });
+}
+
 void DescriptionReader::ReadLine(const std::string& text, int number) {
     const std::string trimmed = Trimmed(text);
     if (trimmed.empty() || trimmed[0] == '#') return;
     if (line && (text[0] == ' ' || text[0] == '\t')) {
-        setsFilters = setsFilters || trimmed.find("filter") != std::string::npos;
+        // A filter on a layer can draw sprites smoothly by its options.
+        const bool isFilter = section == "effect" && trimmed.find("filter") != std::string::npos;
+        setsFilters = setsFilters || isFilter || SetsFilter(trimmed);
         return line->AddListing(number, trimmed);
     }
 
