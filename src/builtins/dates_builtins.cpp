@@ -131,10 +131,13 @@ template<char Form> std::string ToText(double date) {
 
 // --- two dates ---------------------------------------------------------------------------------------------
 
-// How many units lie between them, given how many make a day.
-constexpr double YEARS = 0.0027378507871321013, MONTHS = 0.03285420944558522, WEEKS = 0.14285714285714285;
-constexpr double DAYS = 1, HOURS = 24, MINUTES = 1440, SECONDS = 86400;
-template<const double& PerDay> double Span(double a, double b) { return std::abs(a - b) * PerDay; }
+constexpr double SECOND = 1000, MINUTE = 60 * SECOND, HOUR = 60 * MINUTE, DAY = 24 * HOUR; // milliseconds
+constexpr double WEEK = 7 * DAY, YEAR = 365.25 * DAY, MONTH = YEAR / 12;
+// How many units lie between them. No fraction of a day is exactly a second: without the rounding, whole
+// seconds would miss their number by a hair, and countdowns skip some.
+template<const double& Unit> double Span(double a, double b) {
+    return std::nearbyint(std::abs(a - b) * DAY) / Unit;
+}
 
 template<class Number> int Compare(Number a, Number b) { return a == b ? 0 : a > b ? 1 : -1; }
 
@@ -189,13 +192,13 @@ constexpr BuiltinRow TABLE[] = {
     {"date_leap_year", PlainRoutine<PartOf<IsInLeapYear, 0>>, 1},
     {"date_is_today", PlainRoutine<IsToday>, 1},
 
-    {"date_year_span", PlainRoutine<Span<YEARS>>, 2},
-    {"date_month_span", PlainRoutine<Span<MONTHS>>, 2},
-    {"date_week_span", PlainRoutine<Span<WEEKS>>, 2},
-    {"date_day_span", PlainRoutine<Span<DAYS>>, 2},
-    {"date_hour_span", PlainRoutine<Span<HOURS>>, 2},
-    {"date_minute_span", PlainRoutine<Span<MINUTES>>, 2},
-    {"date_second_span", PlainRoutine<Span<SECONDS>>, 2},
+    {"date_year_span", PlainRoutine<Span<YEAR>>, 2},
+    {"date_month_span", PlainRoutine<Span<MONTH>>, 2},
+    {"date_week_span", PlainRoutine<Span<WEEK>>, 2},
+    {"date_day_span", PlainRoutine<Span<DAY>>, 2},
+    {"date_hour_span", PlainRoutine<Span<HOUR>>, 2},
+    {"date_minute_span", PlainRoutine<Span<MINUTE>>, 2},
+    {"date_second_span", PlainRoutine<Span<SECOND>>, 2},
 
     {"date_compare_datetime", PlainRoutine<Compare<double>>, 2},
     {"date_compare_date", PlainRoutine<Compare<int>>, 2},

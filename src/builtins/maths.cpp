@@ -1,8 +1,8 @@
 #include "builtins/maths.h"
 
-#include <cmath>
 #include <numbers>
 
+#include "core/directions.h"
 #include "script/argument_block.h"
 #include "value/arguments.h"
 
@@ -26,12 +26,7 @@ void Math_Min(RValue& result, int count, RValue** args) { CopyBest(result, count
 
 double Math_DegToRad(double degrees) { return degrees * std::numbers::pi / 180; }
 
-float Math_PointDirection(float x1, float y1, float x2, float y2) {
-    const float right = x2 - x1, down = y2 - y1;
-    if (right == 0) return down > 0 ? 270.0f : down < 0 ? 90.0f : 0.0f;
-    const float clockwise = std::atan2(down, right) * 180 / std::numbers::pi_v<float>;
-    return clockwise <= 0 ? -clockwise : 360 - clockwise;
-}
+float Math_PointDirection(float x1, float y1, float x2, float y2) { return Direction_Of(x2 - x1, y2 - y1); }
 
 int Math_CompareReals(double left, double right) {
     const double difference = left - right;

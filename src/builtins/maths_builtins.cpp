@@ -15,10 +15,11 @@ namespace {
 
 // --- rounding and roots ------------------------------------------------------------------------------------
 
-// Through a 64-bit integer, as games know it: ties go to the even number, and what does not fit becomes 0.
+// Ties go to the even number. An integer on the way leaves no negative zero, and what is too large for one is
+// whole already.
 double Round(double number) {
-    const bool fits = number >= -0x1p63 && number < 0x1p63;
-    return fits ? static_cast<double>(std::llrint(number)) : 0;
+    if (std::isnan(number)) return 0;
+    return std::abs(number) < 0x1p63 ? static_cast<double>(std::llrint(number)) : number;
 }
 
 double Sign(double number) { return number > 0 ? 1 : number == 0 ? 0 : -1; }

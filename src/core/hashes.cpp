@@ -187,10 +187,14 @@ namespace {
 
 constexpr char ALPHABET[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
 
-// The six bits that a character stands for, -1 for all others.
+constexpr int8_t END = -1, BREAK = -2;
+
+// The six bits that a character stands for. Mails and map editors break the text into lines, and indent them.
 constexpr std::array<int8_t, 256> SIX_BITS = [] {
     std::array<int8_t, 256> bits;
-    bits.fill(-1);
+    bits.fill(END);
+    for (char character : {' ', '\t', '\r', '\n'})
+        bits[static_cast<uint8_t>(character)] = BREAK;
     for (int i = 0; i < 64; ++i)
         bits[static_cast<uint8_t>(ALPHABET[i])] = static_cast<int8_t>(i);
     return bits;
@@ -229,16 +233,18 @@ int32_t Base64_DecodedLength(const char* text) {
     return lastGroup + (rounded - 4) / 4 * 3;
 }
 
-void Base64_Decode(const char* text, int32_t capacity, void* output, bool terminate) {
+int32_t Base64_Decode(const char* text, int32_t capacity, void* output, bool terminate) {
     auto* bytes = static_cast<uint8_t*>(output);
     int32_t written = 0;
     uint32_t group = 0;
-    for (int32_t count = 1; SixBits(*text) >= 0; ++count) {
-        group = group << 6 | SixBits(*text++);
+    for (int place = 0; SixBits(*text) != END; ++text) {
+        if (SixBits(*text) == BREAK) continue;
+        group = group << 6 | SixBits(*text);
         // The second, third and fourth character of a group each complete a byte.
-        const int place = (count - 1) % 4;
         if (place > 0 && written < capacity)
             bytes[written++] = static_cast<uint8_t>(group >> (6 - 2 * place));
+        place = (place + 1) % 4;
     }
     if (terminate && capacity - written >= 2) bytes[written] = 0;
+    return written;
 }

@@ -40,8 +40,9 @@ bool SHA1_Final(SHA1Context& context); // false when the context is corrupted
 // Needs 4 * ceil(length / 3) + 1 bytes of output, the zero byte included.
 void Base64_Encode(const void* data, int32_t length, char* output);
 std::string Base64_Text(std::string_view bytes);
-// How many bytes the text decodes to. 0 or less: nothing to decode.
+// How many bytes a text decodes to that is in one piece. 0 or less: nothing to decode.
 int32_t Base64_DecodedLength(const char* text);
-// Stops at the first character that is not of the alphabet and writes at most `capacity` bytes. A zero byte
-// follows only when it is asked for and at least two bytes are left over.
-void Base64_Decode(const char* text, int32_t capacity, void* output, bool terminate);
+// Skips blanks, tabs and line breaks, stops at the first other character that is not of the alphabet, and
+// answers how many bytes it has written, at most `capacity`. A zero byte follows only when it is asked for
+// and at least two bytes are left over.
+int32_t Base64_Decode(const char* text, int32_t capacity, void* output, bool terminate);

@@ -31,6 +31,7 @@ void CPhysicsJoint::EnableMotor(bool on) {
     if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) revolute->EnableMotor(on);
     if (auto* prismatic = As<b2PrismaticJoint>(e_prismaticJoint)) prismatic->EnableMotor(on);
     if (auto* wheel = As<b2WheelJoint>(e_wheelJoint)) wheel->EnableMotor(on);
+    world.motorsChanged = true;
     if (HasMotor()) WakeBodies();
 }
 
@@ -42,6 +43,42 @@ bool CPhysicsJoint::HasMotor() const {
 void CPhysicsJoint::WakeBodies() {
     joint->GetBodyA()->SetAwake(true);
     joint->GetBodyB()->SetAwake(true);
+}
+
+// --- motors against their limits ---------------------------------------------------------------------------
+
+namespace {
+
+// How hard the motor has pushed in the last step, and how much of that was left to the bodies.
+float PushOf(const b2RevoluteJoint& hinge) { return hinge.GetMotorTorque(1); }
+float PushOf(const b2PrismaticJoint& rail) { return rail.GetMotorForce(1); }
+float LeftOfPush(b2RevoluteJoint& hinge) { return hinge.GetReactionTorque(1); }
+float LeftOfPush(b2PrismaticJoint& rail) {
+    return b2Dot(rail.GetReactionForce(1), rail.GetBodyA()->GetWorldVector(rail.GetLocalAxisA()));
+}
+
+template<class Joint> bool RestIfTurned(Joint& joint) {
+    const float push = PushOf(joint);
+    const bool on = joint.IsMotorEnabled();
+    if (push == 0 || (on && push * joint.GetMotorSpeed() >= 0)) return false;
+    const bool wasHeld = std::abs(LeftOfPush(joint)) < std::abs(push) / 2;
+    if (!wasHeld || !joint.IsLimitEnabled()) return false;
+    joint.EnableLimit(false);
+    joint.EnableLimit(true);
+    joint.EnableMotor(false);
+    return on;
+}
+
+} // namespace
+
+// A motor that rests against its limit presses harder in every step, the limit presses back, and the library
+// remembers both. When the motor turns round or is switched off, it would take that back bit by bit, or hurl
+// the bodies about. Switching the limit off and on makes it forget the limit's part, and a step without the
+// motor the motor's. To forget only one of the two would hurl the bodies as well.
+bool CPhysicsJoint::RestTurnedMotor() {
+    if (auto* revolute = As<b2RevoluteJoint>(e_revoluteJoint)) return RestIfTurned(*revolute);
+    if (auto* prismatic = As<b2PrismaticJoint>(e_prismaticJoint)) return RestIfTurned(*prismatic);
+    return false;
 }
 
 // --- springs -----------------------------------------------------------------------------------------------
@@ -184,6 +221,7 @@ void CPhysicsJoint::SetValue(int32_t code, float value) {
         if (code == JOINT_MAX_FORCE) friction->SetMaxForce(value);
     }
     UpdateSpring();
+    if (isSpeed && value != before) world.motorsChanged = true;
     if (isSpeed || GetValueOfKind(code, 0) != before) WakeBodies();
 }
 

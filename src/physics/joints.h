@@ -52,6 +52,7 @@ class CPhysicsJoint : public EngineObject {
 
     void BecomeRope(float longest);
     void EnableMotor(bool on);
+    bool RestTurnedMotor(); // before a step; true when the motor has to be switched on again behind it
     float GetValue(int32_t code) const;       // lengths in pixels; 0 for what the kind does not have
     void SetValue(int32_t code, float value); // lengths in metres
     // The library wants a stiffness, which follows from the frequency and the masses.

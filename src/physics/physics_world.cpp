@@ -108,6 +108,16 @@ void CPhysicsWorld::PrepareBodies() {
     }
 }
 
+void CPhysicsWorld::Step(float seconds) {
+    std::vector<CPhysicsJoint*> resting;
+    b2Joint* const first = std::exchange(motorsChanged, false) ? library.GetJointList() : nullptr;
+    for (b2Joint* joint = first; joint; joint = joint->GetNext())
+        if (CPhysicsJoint::Of(*joint).RestTurnedMotor()) resting.push_back(&CPhysicsJoint::Of(*joint));
+    library.Step(seconds, iterations, iterations);
+    for (CPhysicsJoint* joint : resting)
+        joint->EnableMotor(true);
+}
+
 // Joints that contradict each other, or wild masses, can hurl bodies beyond all numbers, and the library
 // would end the program in its next step. Such a body is put back, without the joints and contacts that did
 // it.
@@ -147,7 +157,7 @@ void CPhysicsWorld::Update(int32_t framesInASecond) {
     for (float steps = float(updateSpeed) / float(framesInASecond); steps > 0; --steps) {
         const float seconds = std::min(steps, 1.0f) * (1 / float(updateSpeed));
         liquid.Step(library, seconds);
-        library.Step(seconds, iterations, iterations);
+        Step(seconds);
         CatchRunaways();
     }
     library.ClearForces();

@@ -44,6 +44,7 @@ class CPhysicsWorld : public EngineObject {
     int32_t updateSpeed = 60;
     int32_t iterations = 10;
     bool paused = false;
+    bool motorsChanged = false;                       // some joint's, since the last step
     int32_t visit = 0;                                // grows when the room wakes from a rest
     static constexpr int32_t EVERY_VISIT = INT32_MAX; // of the fixture that an object brings along
     PhysicsContactStack contacts;
@@ -53,6 +54,7 @@ class CPhysicsWorld : public EngineObject {
 
   private:
     void PrepareBodies();
+    void Step(float seconds);
     void CatchRunaways();
     void MoveInstances();
 };

@@ -91,10 +91,20 @@ TEST_F(Dates, StepsAndSpans) {
         {"date_month_span", {130.4375, 100}, "1"},
         {"date_week_span", {100, 107}, "1"},
         {"date_minute_span", {100.5, 100}, "720"},
+        {"date_second_span", {100, 100 + 0.5 / 86400}, "0.5"},
         {"date_compare_datetime", {1, 2}, "-1"},
         {"date_compare_date", {5.1, 5.9}, "0"},
         {"date_compare_time", {7.25, 9}, "1"},
     });
+}
+
+TEST_F(Dates, CountdownsSkipNoWholeUnit) {
+    const Value from = Date(2026, 12, 29, 10);
+    for (const std::string unit : {"second", "minute", "hour", "day", "week"})
+        for (int count = 0; count < 300; ++count) {
+            const Value to = Call(("date_inc_" + unit).c_str(), {from, count});
+            ASSERT_EQ(Call(("date_" + unit + "_span").c_str(), {to, from}).real, count) << unit;
+        }
 }
 
 TEST_F(Dates, TheGameChoosesTheTimeZone) {

@@ -483,6 +483,49 @@ TEST_F(Joints, AMotorTurnsAWheelAndAGearTheNextOne) {
     Check({{"physics_joint_enable_motor", {gear, true}, "error: A joint does not exist"}});
 }
 
+TEST_F(Joints, MotorsLeaveTheirLimitsAsSoonAsTheyTurnRound) {
+    CInstance *frame = Make(GROUND, 0, 1000), *lift = Make(GHOST, 100, 0);
+    const Value rail = Call("physics_joint_prismatic_create",
+                            {frame->id, lift->id, 100, 0, 0, 1, -20, 20, true, 1e6, 2, true, false});
+    std::vector<Value> arm; // which must not be hurled about
+    for (CInstance* last = frame; arm.size() < 3;) {
+        const float x = 200 + 20.0f * float(arm.size());
+        CInstance* link = Make(GHOST, x, 0);
+        arm.push_back(Call("physics_joint_revolute_create",
+                           {last->id, link->id, x - 10, 0, -45, 45, true, 1e6, 2, true, false}));
+        last = link;
+    }
+    const auto turn = [&](double speed) { // as games do it, in every step
+        Call("physics_joint_set_value", {rail, 7, speed});
+        for (const Value& hinge : arm)
+            Call("physics_joint_set_value", {hinge, 7, speed});
+        game->Frames(1);
+    };
+    const auto expectWhole = [&] {
+        for (const Value& hinge : arm)
+            for (int code : {0, 1})
+                EXPECT_NEAR(Read(hinge, code), Read(hinge, code + 2), 0.1) << "torn apart";
+    };
+    for (int frames = 0; frames < 300; ++frames)
+        turn(2);
+    for (int frames = 0; frames < 13; ++frames) {
+        turn(-2);
+        expectWhole();
+    }
+    EXPECT_LT(Read(rail, 11), 17);
+    for (const Value& hinge : arm)
+        EXPECT_LT(Read(hinge, 8), 0.6);
+
+    for (int frames = 0; frames < 300; ++frames)
+        turn(-2);
+    for (const Value& hinge : arm)
+        Call("physics_joint_enable_motor", {hinge, false});
+    for (int frames = 0; frames < 5; ++frames) {
+        game->Frames(1);
+        expectWhole();
+    }
+}
+
 TEST_F(Joints, AnObjectNamesItsFirstLivingInstance) {
     CInstance *hook = Make(GROUND, 0, 0), *lamp = Make(GHOST, 0, 50);
     Call("instance_destroy", {hook->id});

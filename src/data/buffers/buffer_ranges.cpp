@@ -202,12 +202,10 @@ void IBuffer::Base64Encode(RValue& result, int offset, int count) const {
 }
 
 bool IBuffer::Base64Decode(const char* text, int offset, int count) {
-    // Not Base64_DecodedLength, which also counts what stands behind a foreign character.
-    constexpr char ALPHABET[] = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-    const auto length = static_cast<int32_t>(text ? std::strspn(text, ALPHABET) * 3 / 4 : 0);
+    if (!text) return false;
+    std::string bytes(std::strlen(text) * 3 / 4, '\0');
+    const int32_t length = Base64_Decode(text, static_cast<int32_t>(bytes.size()), bytes.data(), false);
     if (length == 0) return false;
-    std::string bytes(length, '\0');
-    Base64_Decode(text, length, bytes.data(), false);
     Buffer_CopyFromMemory(this, bytes.data(), length, 0, count, offset, true, kind == buffer_wrap, false);
     return true;
 }

@@ -224,6 +224,7 @@ wzSocket::Progress wzSocket::ProcessZVSHandshakeData2() {
 }
 
 wzSocket::Progress wzSocket::AwaitGreeting() {
+    if (type == SOCKET_UDP) return FailHandshake(1); // no server of datagrams greets
     uint8_t greeting[GREETING.size()];
     const Progress read = ReadExact(greeting);
     if (read == IN_PROGRESS) return CheckHandshakeTime(1);

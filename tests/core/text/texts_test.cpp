@@ -232,14 +232,20 @@ TEST(Base64, ComesBackAsItWas) {
     }
 }
 
-TEST(Base64, StopsAtForeignCharactersAndAtTheEndOfTheOutput) {
+TEST(Base64, SkipsLineBreaksAndStopsAtForeignCharactersAndAtTheEndOfTheOutput) {
     const struct {
         const char* text;
         int32_t capacity;
         const char* output;
     } cases[] = {
-        {"Zm9vYg==", 4, "foob####"}, {"Zm9vYg==", 5, "foob####"},    {"Zm9vYg==", 6, "foob\0###"},
-        {"Zm9vYg", 2, "fo######"},   {"Zm9v\nYg==", 8, "foo\0####"}, {"Z", 8, "\0#######"},
+        {"Zm9vYg==", 4, "foob####"},
+        {"Zm9vYg==", 5, "foob####"},
+        {"Zm9vYg==", 6, "foob\0###"},
+        {"Zm9vYg", 2, "fo######"},
+        {"Zm9v-Yg==", 8, "foo\0####"},
+        {"Z", 8, "\0#######"},
+        {"\r\n Zm9\tv\nY g\n==\n", 8, "foob\0###"},
+        {" \n", 8, "\0#######"},
     };
     for (auto [text, capacity, wanted] : cases) {
         char output[] = "########";

@@ -86,9 +86,12 @@ TEST_F(BufferRanges, DigestsTakeTheWholeBufferAndBase64TheUsedPart) {
            {"buffer_base64_encode", {plain, 0, -1}, "'YWI='"},
            {"buffer_base64_encode", {plain, 9, 9}, "'Yg=='"},
            {"buffer_base64_decode", {"!!!!!!!!"}, "-1"},
+           {"buffer_base64_decode", {" \r\n\t"}, "-1"},
            {"buffer_base64_decode", {"YWI=YWJjYWJj"}, "3"},
-           {"buffer_base64_decode_ext", {round, "eHk=", 2}, NOTHING}});
+           {"buffer_base64_decode", {"\n  YWJj\r\n  ZA==\n"}, "4"},
+           {"buffer_base64_decode_ext", {round, "eH\nk=", 2}, NOTHING}});
     EXPECT_EQ(Bytes(3), "ab");
+    EXPECT_EQ(Bytes(4), "abcd");
     EXPECT_EQ(Bytes(round), "yax");
 }
 

@@ -87,6 +87,16 @@ TEST_F(Datagrams, WhoConnectsAgainSpeaksFromTheSamePort) {
     }
 }
 
+TEST_F(Datagrams, NobodyWaitsForAHandshake) {
+    const int server = Ask("network_create_server", {UDP, 0, 1});
+    const int socket = Ask("network_create_socket", {UDP});
+    Call("network_set_config", {0, -1}); // so that waiting ends at once, which the log tells
+    EXPECT_EQ(Ask("network_connect", {socket, "127.0.0.1", PortOf(server)}), -1);
+    EXPECT_EQ(Ask("network_connect_async", {socket, "127.0.0.1", PortOf(server)}), socket);
+    EXPECT_EQ(AwaitOne().Show({"type", "id", "succeeded"}), "4 " + std::to_string(socket) + " 0");
+    EXPECT_THAT(TakeLog(), testing::Not(HasSubstr("timed out")));
+}
+
 TEST_F(Datagrams, ReliablePacketsAreSentAgainUntilTheyAreAcknowledged) {
     const int socket = ReliableSocket();
     EXPECT_EQ(Send(socket, peer.Port(), "a"), 1);
