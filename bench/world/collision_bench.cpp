@@ -43,7 +43,7 @@ struct Mover {
 
 // In a room that grows with them, so that it is always as crowded.
 struct Crowd {
-    explicit Crowd(int64_t count) : side(SIZE * 4 * std::sqrt(float(count))) {
+    explicit Crowd(int64_t count, float distance = 4 * SIZE) : side(distance * std::sqrt(float(count))) {
         std::mt19937 random(4711);
         std::uniform_real_distribution<float> place(0, side), speed(-3, 3);
         for (int64_t i = 0; i < count; ++i)
@@ -61,16 +61,20 @@ struct Crowd {
 // --- as instances ------------------------------------------------------------------------------------------
 
 struct World {
-    explicit World(const Crowd& crowd) {
+    // All have the event for each other, or only a ship in their middle has it for them.
+    explicit World(const Crowd& crowd, bool aroundShip = false) {
         [[maybe_unused]] static const bool started = Start();
         CurrentInstances = &room;
         object = Object_Add();
-        std::unique_ptr<ObjectEvent> event(new ObjectEvent{std::make_unique<CCode>(0), object});
-        Object_Get(object)->spriteIndex = 0;
-        Object_Get(object)->DefineEvent(EVENT_COLLISION, object, std::move(event));
+        const int32_t asking = aroundShip ? Object_Add() : object;
+        std::unique_ptr<ObjectEvent> event(new ObjectEvent{std::make_unique<CCode>(0), asking});
+        Object_Get(object)->spriteIndex = Object_Get(asking)->spriteIndex = 0;
+        Object_Get(asking)->DefineEvent(EVENT_COLLISION, object, std::move(event));
         ObjectEventLists_Build();
         for (const Mover& mover : crowd.movers)
             instances.push_back(Instance_CreateAtDepth(object, mover.x, mover.y, 0));
+        if (aroundShip)
+            instances.push_back(Instance_CreateAtDepth(asking, crowd.side / 2, crowd.side / 2, 0));
     }
     ~World() {
         for (CInstance* instance : instances)
@@ -95,9 +99,7 @@ struct World {
     std::vector<CInstance*> instances;
 };
 
-void CollisionStage(benchmark::State& state) {
-    Crowd crowd(state.range(0));
-    World world(crowd);
+void RunStage(benchmark::State& state, Crowd& crowd, World& world) {
     EventsRun = 0;
     for (auto _ : state) {
         for (size_t i = 0; i < crowd.movers.size(); ++i) {
@@ -106,9 +108,27 @@ void CollisionStage(benchmark::State& state) {
         }
         HandleCollision();
     }
-    state.counters["pairs"] = double(EventsRun) / 2 / double(state.iterations());
+    state.counters["events"] = double(EventsRun) / double(state.iterations());
+}
+
+void CollisionStage(benchmark::State& state) {
+    Crowd crowd(state.range(0));
+    World world(crowd);
+    RunStage(state, crowd, world);
 }
 BENCHMARK(CollisionStage)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
+
+// Large ones that lie over each other, and only a ship among them wants to know whom it touches.
+void BulletsAroundShip(benchmark::State& state) {
+    Crowd crowd(state.range(0), 12);
+    World world(crowd, true);
+    for (size_t i = 0; i < crowd.movers.size(); ++i) {
+        world.instances[i]->SetImageXScale(3);
+        world.instances[i]->SetImageYScale(3);
+    }
+    RunStage(state, crowd, world);
+}
+BENCHMARK(BulletsAroundShip)->Arg(2000)->Arg(20000)->Unit(benchmark::kMicrosecond);
 
 // Everybody asks whether the next place is taken, and goes there if it is not.
 void PlaceMeeting(benchmark::State& state) {

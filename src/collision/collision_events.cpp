@@ -2,44 +2,98 @@
 #include "collision/collision_events.h"
 
 #include <algorithm>
+#include <cmath>
+#include <map>
+#include <set>
 #include <vector>
 
 #include "collision/bounding_boxes.h"
 #include "collision/collision_tree.h"
-#include "core/consoles.h"
-#include "core/game_format.h"
 #include "core/profiler_marks.h"
-#include "core/time/timing.h"
 #include "object/events.h"
 #include "object/objects.h"
 
-std::unordered_set<uint64_t> g_CollisionObjectPairs;
-std::unordered_map<int32_t, int32_t> g_CollisionPartnerCounts;
-
 namespace {
+
+int32_t g_CollisionPassStamp = 0;
+
+const ObjectEvent* GetEventFor(const CInstance& instance, const CInstance& other) {
+    return instance.object ? instance.object->GetEvent(EVENT_COLLISION, other.object_index) : nullptr;
+}
+
+bool HaveEvent(const CInstance& one, const CInstance& two) {
+    return GetEventFor(one, two) || GetEventFor(two, one);
+}
+
+TreeBox GetSurroundings(const CInstance& instance) {
+    return CollisionTree_Around(instance.bbox_left, instance.bbox_top, instance.bbox_right,
+                                instance.bbox_bottom);
+}
+
+// --- who need not search -----------------------------------------------------------------------------------
+
+using Objects = std::set<const CObject*>;
+
+int64_t CountInstances(const Objects& objects) {
+    int64_t count = 0;
+    for (const CObject* object : objects)
+        count += object->instances.Count();
+    return count;
+}
+
+// The objects that answer an event, and those that it is for.
+struct EventSides {
+    Objects asking, askedFor;
+
+    const Objects& Smaller() const {
+        return CountInstances(asking) < CountInstances(askedFor) ? asking : askedFor;
+    }
+};
+std::map<const ObjectEvent*, EventSides> g_EventSides;
+
+constexpr int32_t NEAR_FEW = -2; // in place of the last pass: a candidate who has to search
+
+void MarkThoseNear(CInstance* instance) {
+    const auto mark = [](CInstance* candidate) {
+        if (g_CollisionCandidates.Contains(candidate)) candidate->lastCollisionPass = NEAR_FEW;
+    };
+    g_CollisionTree.Search(GetSurroundings(*instance), [=](CInstance* other) {
+        if (other != instance && HaveEvent(*instance, *other)) {
+            mark(instance);
+            mark(other);
+        }
+        return true;
+    });
+}
+
+// A ship among a thousand bullets finds those that touch it sooner than each of them finds the ship. False
+// when there are too many on both sides of some event for that.
+bool MarkThoseNearFew() {
+    int64_t few = 0;
+    for (const auto& [event, sides] : g_EventSides) {
+        few += CountInstances(sides.Smaller());
+        if (few > g_CollisionCandidates.Count() / 4) return false;
+    }
+    for (const auto& [event, sides] : g_EventSides)
+        for (const CObject* object : sides.Smaller())
+            for (CInstance* instance : object->instances)
+                if (instance->IsAlive()) MarkThoseNear(instance);
+    return true;
+}
+
+// --- which pairs could touch -------------------------------------------------------------------------------
 
 struct InstancePair {
     CInstance* candidate;
     CInstance* other;
 };
 std::vector<InstancePair> g_CollisionPairs; // of the pass at hand; keeps its memory
-std::vector<InstancePair> g_WallsMet;       // of the pass at hand, by the last mover, who stands first
-int32_t g_CollisionPassStamp = 0;
-
-// --- which pairs could touch ---
-
-const ObjectEvent* GetEventFor(const CInstance& instance, const CInstance& other) {
-    return instance.object ? instance.object->GetEvent(EVENT_COLLISION, other.object_index) : nullptr;
-}
 
 void CollectPairsOf(CInstance* candidate) {
-    const TreeBox box = CollisionTree_Around(candidate->bbox_left, candidate->bbox_top, candidate->bbox_right,
-                                             candidate->bbox_bottom);
-    g_CollisionTree.Search(box, [=](CInstance* other) {
+    g_CollisionTree.Search(GetSurroundings(*candidate), [=](CInstance* other) {
         // Another candidate of this pass has found the pair before.
         const bool isNew = other != candidate && other->lastCollisionPass != g_CollisionPassStamp;
-        if (isNew && (GetEventFor(*candidate, *other) || GetEventFor(*other, *candidate)))
-            g_CollisionPairs.push_back({candidate, other});
+        if (isNew && HaveEvent(*candidate, *other)) g_CollisionPairs.push_back({candidate, other});
         return true;
     });
 }
@@ -53,9 +107,10 @@ bool IsAnimatedShape(const CInstance& instance) {
 void CollectPairs() {
     g_CollisionPairs.clear();
     CollisionTree_Flush();
+    const bool knowsWhoIsNear = MarkThoseNearFew();
     for (CInstance* candidate : g_CollisionCandidates) {
         if (candidate->IsAlive()) {
-            CollectPairsOf(candidate);
+            if (!knowsWhoIsNear || candidate->lastCollisionPass == NEAR_FEW) CollectPairsOf(candidate);
             candidate->lastCollisionPass = g_CollisionPassStamp;
             if (IsAnimatedShape(*candidate)) continue;
         }
@@ -64,7 +119,69 @@ void CollectPairs() {
     ++g_CollisionPassStamp;
 }
 
-// --- what happens to a pair ---
+// --- who has been put back ---------------------------------------------------------------------------------
+
+// Where somebody had come to before something solid put him back. What lies beside the wall is met there,
+// too.
+struct Stop {
+    const CInstance* instance;
+    float x, y;
+    SpriteBox box;
+    int32_t lastMeeting = -1;
+};
+struct Meeting { // of two of which one was solid
+    const CObject *first, *second;
+    int32_t before; // the one before it of the same stop, or -1
+};
+std::vector<Stop> g_Stops; // both of the pass at hand; they keep their memory
+std::vector<Meeting> g_Meetings;
+
+Stop* FindStop(const CInstance& instance) {
+    const size_t number = instance.lastStop;
+    return number < g_Stops.size() && g_Stops[number].instance == &instance ? &g_Stops[number] : nullptr;
+}
+
+void NoteStop(CInstance& instance) {
+    const bool hasMoved = instance.x != instance.xprevious || instance.y != instance.yprevious;
+    if (!hasMoved || FindStop(instance)) return;
+    instance.lastStop = uint32_t(g_Stops.size());
+    g_Stops.push_back({&instance, instance.x, instance.y, Instance_GetBox(instance)});
+}
+
+void NoteMeeting(const CInstance& first, const CInstance& second) {
+    for (Stop* stop : {FindStop(first), FindStop(second)}) {
+        if (!stop) continue;
+        g_Meetings.push_back({first.object, second.object, stop->lastMeeting});
+        stop->lastMeeting = int32_t(g_Meetings.size()) - 1;
+    }
+}
+
+bool HasHad(const Stop& stop, const ObjectEvent* event) {
+    const auto isOf = [=](const CObject* object, const CObject* other) {
+        return object && other && object->GetEvent(EVENT_COLLISION, other->index) == event;
+    };
+    for (int32_t i = stop.lastMeeting; event && i >= 0; i = g_Meetings[i].before)
+        if (isOf(g_Meetings[i].first, g_Meetings[i].second) ||
+            isOf(g_Meetings[i].second, g_Meetings[i].first))
+            return true;
+    return !event;
+}
+
+// Stopped by a wall or gliding along it, but neither turned round nor sent elsewhere.
+bool IsOnItsWay(float position, float start, float end, float speed) {
+    return std::min(start, end) <= position && position <= std::max(start, end) && speed * (end - start) >= 0;
+}
+
+// Whether something solid that the instance does not touch any more is still to be met.
+bool IsOpen(const CInstance& instance, const CInstance& other) {
+    const Stop* stop = FindStop(instance);
+    return !stop ||
+           ((!HasHad(*stop, GetEventFor(instance, other)) || !HasHad(*stop, GetEventFor(other, instance))) &&
+            IsOnItsWay(instance.x, instance.xprevious, stop->x, instance.hspeed) &&
+            IsOnItsWay(instance.y, instance.yprevious, stop->y, instance.vspeed));
+}
+
+// --- what happens to a pair --------------------------------------------------------------------------------
 
 void StepBack(CInstance& instance) {
     instance.SetPosition(instance.xprevious, instance.yprevious);
@@ -73,6 +190,13 @@ void StepBack(CInstance& instance) {
 
 void StepForward(CInstance& instance) {
     instance.SetPosition(instance.x + instance.hspeed, instance.y + instance.vspeed);
+}
+
+void SetBox(CInstance& instance, const SpriteBox& box) {
+    instance.bbox_left = box.left;
+    instance.bbox_top = box.top;
+    instance.bbox_right = box.right;
+    instance.bbox_bottom = box.bottom;
 }
 
 // Fits the box to where the instance is, for a while.
@@ -84,10 +208,7 @@ class PresentBox {
     }
     ~PresentBox() {
         if (!isOld) return;
-        instance.bbox_left = found.left;
-        instance.bbox_top = found.top;
-        instance.bbox_right = found.right;
-        instance.bbox_bottom = found.bottom;
+        SetBox(instance, found);
         instance.Set(INSTANCE_BBOX_DIRTY);
     }
     PresentBox(const PresentBox&) = delete;
@@ -104,61 +225,63 @@ bool TouchNow(CInstance& first, CInstance& second) {
     return Collision_Instance(&first, &second, false);
 }
 
-bool HasMoved(const CInstance& instance) {
-    return instance.x != instance.xprevious || instance.y != instance.yprevious;
+// Takes an instance that has been put back to where it had come to, for a while.
+class ReturnToStop {
+  public:
+    explicit ReturnToStop(CInstance& instance)
+        : instance(instance), x(instance.x), y(instance.y), box(Instance_GetBox(instance)),
+          isOld(instance.Has(INSTANCE_BBOX_DIRTY)) {
+        const Stop* stop = FindStop(instance);
+        if (!stop) return;
+        SetBox(instance, stop->box);
+        stopX = instance.x = stop->x;
+        stopY = instance.y = stop->y;
+    }
+    ~ReturnToStop() {
+        // A skeleton that takes a pose runs game code, which may have sent it elsewhere.
+        if (instance.x != stopX || instance.y != stopY) return;
+        instance.x = x;
+        instance.y = y;
+        SetBox(instance, box);
+        if (isOld) instance.Set(INSTANCE_BBOX_DIRTY);
+    }
+    ReturnToStop(const ReturnToStop&) = delete;
+    ReturnToStop& operator=(const ReturnToStop&) = delete;
+
+  private:
+    CInstance& instance;
+    const float x, y;
+    const SpriteBox box;
+    const bool isOld;
+    float stopX = NAN, stopY = NAN;
+};
+
+bool TouchAsFound(CInstance& first, CInstance& second) {
+    const ReturnToStop firstStop(first), secondStop(second);
+    return Collision_Instance(&first, &second, false);
 }
 
-// A pair does not tell who ran into whom. Doors and lifts may move, too.
-InstancePair WithMoverFirst(CInstance& first, CInstance& second) {
-    const CInstance* last = g_WallsMet.empty() ? nullptr : g_WallsMet.back().candidate;
-    const bool isMovingWall = first.Has(INSTANCE_SOLID) && HasMoved(second);
-    const bool isMover = &first == last || (&second != last && HasMoved(first) && !isMovingWall);
-    return isMover ? InstancePair{&first, &second} : InstancePair{&second, &first};
+// Who is put back by the first block of a wall that he hits, does not touch the others any more. If a ball
+// still met them, it would turn round twice and stick to the wall. But he opens the door in it, and lands on
+// spikes.
+bool MeetBesideWall(CInstance& first, CInstance& second) {
+    const bool wasStopped = FindStop(first) || FindStop(second);
+    return wasStopped && IsOpen(first, second) && IsOpen(second, first) && TouchAsFound(first, second);
 }
 
-void NoteWall(const InstancePair& wall) {
-    if (!g_WallsMet.empty() && g_WallsMet.back().candidate != wall.candidate) g_WallsMet.clear();
-    g_WallsMet.push_back(wall);
-}
-
-bool HaveSameEvents(const InstancePair& one, const InstancePair& two) {
-    return GetEventFor(*one.candidate, *one.other) == GetEventFor(*two.candidate, *two.other) &&
-           GetEventFor(*one.other, *one.candidate) == GetEventFor(*two.other, *two.candidate);
-}
-
-bool IsBetween(float value, float one, float two) {
-    return std::min(one, two) <= value && value <= std::max(one, two);
-}
-
-// Stopped by a wall or gliding along it, but neither turned round nor sent elsewhere.
-bool IsOnItsWay(CInstance& mover) {
-    const SpriteBox found = Instance_GetBox(mover);
-    const PresentBox present(mover);
-    return IsBetween(mover.x, mover.xprevious, mover.x + float(found.left - mover.bbox_left)) &&
-           IsBetween(mover.y, mover.yprevious, mover.y + float(found.top - mover.bbox_top));
-}
-
-// Who runs into a wall and the door in it opens the door, even if the wall came first and has put him back.
-bool HasHitDoorInWall(const InstancePair& door) {
-    return !g_WallsMet.empty() && g_WallsMet.back().candidate == door.candidate &&
-           std::ranges::none_of(g_WallsMet, [&](auto& wall) { return HaveSameEvents(wall, door); }) &&
-           IsOnItsWay(*door.candidate) && Collision_Instance(door.candidate, door.other, false);
-}
-
-// A ball that hits two blocks of a wall at once is put back by the first one. If it still met the second, it
-// would turn round twice and stick to the wall: where one is solid, the two meet only if they touch now. All
-// others meet as the pass found them, so that a coin that lies against the wall is taken.
 void DispatchPair(CInstance& first, CInstance& second) {
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
-    const bool touch = isSolid() ? TouchNow(first, second) : Collision_Instance(&first, &second, false);
-    if (!touch && !(isSolid() && HasHitDoorInWall(WithMoverFirst(first, second)))) return;
+    const bool touch = isSolid() ? TouchNow(first, second) : TouchAsFound(first, second);
+    if (!touch && !(isSolid() && MeetBesideWall(first, second))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
-    if (isSolid()) NoteWall(WithMoverFirst(first, second));
     if (isSolid() && touch) {
+        NoteStop(first);
+        NoteStop(second);
         StepBack(first);
         StepBack(second);
     }
+    if (isSolid()) NoteMeeting(first, second);
     Instance_PerformEvent(&first, &second, EVENT_COLLISION, second.object_index);
     Instance_PerformEvent(&second, &first, EVENT_COLLISION, first.object_index);
     if (!isSolid() || !touch) return;
@@ -176,7 +299,8 @@ void DispatchPair(CInstance& first, CInstance& second) {
 void HandleCollision() {
     const ProfilerMark mark(PROFILER_ENGINE, PROFILE_HANDLE_COLLISION);
     CollectPairs();
-    g_WallsMet.clear();
+    g_Stops.clear();
+    g_Meetings.clear();
     for (const InstancePair& pair : g_CollisionPairs)
         DispatchPair(*pair.candidate, *pair.other);
 }
@@ -185,15 +309,6 @@ void HandleCollision() {
 
 namespace {
 
-constexpr uint64_t FEATURE_PHYSICS_PAIRS = uint64_t(1) << 57;
-
-bool MayUsePhysics() {
-    if (g_HeaderFeatureMask & FEATURE_PHYSICS_PAIRS) return true;
-    for (const auto& entry : ObjectTable)
-        if (entry.value->usesPhysics) return true;
-    return false;
-}
-
 void TakePart(CObject* object) {
     if (!object || object->hasCollisionEvents) return;
     object->hasCollisionEvents = true;
@@ -201,44 +316,23 @@ void TakePart(CObject* object) {
         CollisionTree_Insert(instance);
 }
 
-void ListPair(int32_t object, int32_t other) {
-    if (!g_CollisionObjectPairs.insert(CollisionPair_Of(object, other)).second || other < 0) return;
-    ++g_CollisionPartnerCounts[object];
-    if (other != object) ++g_CollisionPartnerCounts[other];
-}
-
 } // namespace
 
-uint64_t CollisionPair_Of(int32_t object, int32_t other) {
-    return uint64_t(std::max(object, other)) << 32 | uint32_t(std::min(object, other));
-}
-
-void CreateColPairs() {
-    const int64_t start = Timing_Time();
-    const bool listsPairs = MayUsePhysics();
-    int withEvents = 0;
+void CollisionEvents_Prepare() {
+    g_EventSides.clear();
     for (int32_t index = 0; index < ObjectCount; ++index) {
         CObject* object = Object_Get(index);
         if (!object) continue;
-        bool hasEvent = false;
         for (const auto& event : object->events) {
             if (event.key >> 32 != EVENT_COLLISION) continue;
-            hasEvent = true;
-            const auto other = static_cast<int32_t>(event.key);
+            CObject* other = Object_Get(static_cast<int32_t>(event.key));
             TakePart(object);
-            TakePart(Object_Get(other));
-            if (listsPairs) ListPair(index, other);
+            TakePart(other);
+            if (!other) continue;
+            g_EventSides[event.value].asking.insert(object);
+            g_EventSides[event.value].askedFor.insert(other);
         }
-        withEvents += listsPairs && hasEvent;
     }
-    const auto elapsed = static_cast<long long>(Timing_Time() - start);
-    DebugConsole.Output("CreateColPairs took %lfs %lld usecs for %d object types obj_col_numb=%d "
-                        "physobjcount=%d resizes %d final size %d\n",
-                        double(elapsed / 1000) / 1000.0, elapsed, ObjectCount, withEvents, 0, 0,
-                        int(g_CollisionObjectPairs.size()));
 }
 
-void FreeColPairs() {
-    g_CollisionObjectPairs.clear();
-    g_CollisionPartnerCounts.clear();
-}
+void CollisionEvents_Free() { g_EventSides.clear(); }

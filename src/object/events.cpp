@@ -210,6 +210,7 @@ void ObjectEventLists_Build() {
             if (IsListed(type, subtype)) ObjectEventLists[type][subtype].push_back(index);
         }
     }
+    CollisionEvents_Prepare();
     CreateColPairs();
 }
 
@@ -217,5 +218,6 @@ void ObjectEventLists_Free() {
     for (auto& type : ObjectEventLists)
         for (std::vector<int32_t>& objects : type)
             objects = {};
+    CollisionEvents_Free();
     FreeColPairs();
 }

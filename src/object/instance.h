@@ -146,6 +146,7 @@ class CInstance : public WZObjectBase {
 
     // --- where others keep notes about it ---
     int32_t lastCollisionPass = -1;
+    uint32_t lastStop = 0;               // collision: its number among those who were put back
     uint16_t m_nMouseOver = 0;           // input: whether the pointer was over it
     InstanceLink collisionCandidateLink; // collision: to be looked at in the next collision pass
     InstanceLink treeUpdateLink;         // collision: its entry in the tree is out of date

@@ -24,8 +24,8 @@ void Compute_BoundingBox(CInstance* instance, bool updateTree);
 void CollisionTree_Insert(CInstance* instance);
 void CollisionTree_Remove(CInstance* instance);
 extern bool g_AllObjectsTracked; // every instance is in the tree
-void CreateColPairs();           // after any change of the objects' events
-void FreeColPairs();
+void CollisionEvents_Prepare();  // after any change of the objects' events
+void CollisionEvents_Free();
 
 // --- room
 
@@ -41,3 +41,5 @@ void Room_AddToLayer(CInstance* instance, RoomLayer* layer);
 // --- physics
 
 void Instance_FreePhysicsBody(WZObjectBase* instance); // if it has one
+void CreateColPairs();                                 // after any change of the objects' events
+void FreeColPairs();

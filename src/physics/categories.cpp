@@ -1,21 +1,85 @@
 #include "physics/categories.h"
 
 #include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
 
-#include "collision/collision_events.h"
+#include "core/consoles.h"
+#include "core/game_format.h"
+#include "core/time/timing.h"
+#include "object/events.h"
 #include "object/objects.h"
+#include "object/upcalls.h"
 #include "physics/physics_object.h"
 #include "physics/sleepers.h"
 #include "script/errors.h"
 
+// --- who has collision events for whom ---------------------------------------------------------------------
+
 namespace {
 
-constexpr size_t MOST_CATEGORIES = 32;
+constexpr uint64_t FEATURE_PHYSICS_PAIRS = uint64_t(1) << 57;
+
+// Filled only for games that may use physics.
+std::unordered_set<uint64_t> g_CollisionObjectPairs;           // the larger index in the upper half
+std::unordered_map<int32_t, int32_t> g_CollisionPartnerCounts; // by object
+
+uint64_t PairOf(int32_t object, int32_t other) {
+    return uint64_t(std::max(object, other)) << 32 | uint32_t(std::min(object, other));
+}
+
+bool MayUsePhysics() {
+    if (g_HeaderFeatureMask & FEATURE_PHYSICS_PAIRS) return true;
+    for (const auto& entry : ObjectTable)
+        if (entry.value->usesPhysics) return true;
+    return false;
+}
+
+void ListPair(int32_t object, int32_t other) {
+    if (!g_CollisionObjectPairs.insert(PairOf(object, other)).second || other < 0) return;
+    ++g_CollisionPartnerCounts[object];
+    if (other != object) ++g_CollisionPartnerCounts[other];
+}
 
 int32_t CountPartners(int32_t object) {
     const auto found = g_CollisionPartnerCounts.find(object);
     return found != g_CollisionPartnerCounts.end() ? found->second : 0;
 }
+
+} // namespace
+
+void CreateColPairs() {
+    const int64_t start = Timing_Time();
+    int withEvents = 0;
+    const int32_t objects = MayUsePhysics() ? ObjectCount : 0;
+    for (int32_t index = 0; index < objects; ++index) {
+        const CObject* object = Object_Get(index);
+        if (!object) continue;
+        bool hasEvent = false;
+        for (const auto& event : object->events) {
+            if (event.key >> 32 != EVENT_COLLISION) continue;
+            hasEvent = true;
+            ListPair(index, static_cast<int32_t>(event.key));
+        }
+        withEvents += hasEvent;
+    }
+    const auto elapsed = static_cast<long long>(Timing_Time() - start);
+    DebugConsole.Output("CreateColPairs took %lfs %lld usecs for %d object types obj_col_numb=%d "
+                        "physobjcount=%d resizes %d final size %d\n",
+                        double(elapsed / 1000) / 1000.0, elapsed, ObjectCount, withEvents, 0, 0,
+                        int(g_CollisionObjectPairs.size()));
+}
+
+void FreeColPairs() {
+    g_CollisionObjectPairs.clear();
+    g_CollisionPartnerCounts.clear();
+}
+
+// --- the table ---------------------------------------------------------------------------------------------
+
+namespace {
+
+constexpr size_t MOST_CATEGORIES = 32;
 
 // The farthest ancestor up to which all have as many partners.
 int32_t HolderOf(int32_t object) {
@@ -46,8 +110,7 @@ int32_t CollisionCategoryTable::Assign(int32_t object) {
     const int32_t own = Find(holder);
     for (int32_t other = 0; other < int32_t(categories.size()); ++other) {
         const bool areJoined = categories[own].mask >> other & 1;
-        if (areJoined || !g_CollisionObjectPairs.contains(CollisionPair_Of(object, categories[other].holder)))
-            continue;
+        if (areJoined || !g_CollisionObjectPairs.contains(PairOf(object, categories[other].holder))) continue;
         categories[own].mask |= 1u << other;
         categories[other].mask |= 1u << own;
         masksChanged = true;

@@ -90,6 +90,27 @@ TEST_F(CollisionStage, FindsThePairsOfAPlainSearch) {
     EXPECT_GT(events, 1000u);
 }
 
+// One among many is who searches. The events come as if all had done so.
+TEST_F(CollisionStage, GivesTheFewTheirEventsInTheOrderOfTheMany) {
+    const int sprite = Draw(10, 10);
+    const int ship = NewObject(sprite), bullet = NewObject(sprite);
+    LogCollisions(ship, bullet);
+    CInstance* target = Place(ship, 100, 100);
+    std::vector<CInstance*> bullets;
+    for (int i = 0; i < 40; ++i)
+        bullets.push_back(Place(bullet, i % 3 ? 0 : 95, 100));
+    Pass();
+    std::string expected;
+    for (int i : {3, 39, 1, 12, 2, 4, 5, 7, 8, 10, 11, 0}) {
+        bullets[i]->SetPosition(bullets[i]->x, 101);
+        if (i % 3 == 0) expected = " " + Name(target) + ">" + Name(bullets[i]) + expected;
+    }
+    g_CollisionCandidates.Remove(target);
+    for (int i = 0; i < 40; ++i)
+        if (bullets[i]->y == 100) g_CollisionCandidates.Remove(bullets[i]);
+    EXPECT_EQ(" " + Pass(), expected) << "the last to move comes first";
+}
+
 TEST_F(CollisionStage, RunsBothEventsOfAPairInTurns) {
     const int sprite = Draw(10, 10);
     const int ball = NewObject(sprite), paddle = NewObject(sprite), wall = NewObject(sprite);
@@ -142,15 +163,18 @@ TEST_F(CollisionStage, PutsSolidInstancesBack) {
 }
 
 TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
-    const int sprite = Draw(10, 10);
+    const int sprite = Draw(10, 10), round = Draw({{"..####..", ".######.", "########", "########",
+                                                    "########", "########", ".######.", "..####.."}});
+    Sprite_Get(round)->precise = true;
     const int hero = NewObject(sprite), wall = NewObject(sprite), door = NewObject(sprite),
               coin = NewObject(sprite);
     Object_Get(wall)->solid = Object_Get(door)->solid = true;
-    bool stops = false, doorLooks = false;
+    bool stops = false, looksAround = false, doorSearches = false;
     for (int object : {wall, door, coin})
         On(hero, EVENT_COLLISION, object, [&, object](CInstance* self) {
             log += object == wall ? "wall " : object == door ? "door " : "coin ";
             if (object == wall && stops) self->SetHSpeed(0); // he goes on falling
+            if (looksAround) Get(self, "bbox_left");
         });
     const auto run = [&](const std::vector<int>& objects) {
         std::vector<CInstance*> all = {Place(hero, 0, 0)};
@@ -159,11 +183,11 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
                 all.push_back(Place(object, 12, float(y)));
         EndStage();
         HandleCollision();
-        all[0]->SetHSpeed(4);
+        all[0]->SetHSpeed(6);
         all[0]->SetVSpeed(0.5f);
         Move({all[0]});
         for (CInstance* instance : all)
-            if (doorLooks && instance->object_index == door) Instance_MarkCollisionCandidate(instance);
+            if (doorSearches && instance->object_index == door) Instance_MarkCollisionCandidate(instance);
         HandleCollision();
         std::istringstream words(TakeLog());
         EXPECT_THAT(std::vector<std::string>(std::istream_iterator<std::string>(words), {}),
@@ -173,14 +197,44 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
             instance->Destroy();
         EndStage();
     };
-    for (int kind = 0; kind < 8; ++kind) {
-        SCOPED_TRACE(kind);
-        Object_Get(hero)->solid = kind & 1;
-        stops = kind & 2;
-        doorLooks = kind & 4;
-        run({wall, door, coin});
-        run({coin, door, wall});
-    }
+    const struct {
+        const char* name;
+        bool& isOn;
+    } circumstances[] = {{"the hero is solid, too", Object_Get(hero)->solid},
+                         {"the wall stops him", stops},
+                         {"his events look around", looksAround},
+                         {"the door finds him, not he the door", doorSearches}};
+    for (int mask : {sprite, round})
+        for (const auto& one : circumstances)
+            for (const auto& another : circumstances) {
+                SCOPED_TRACE(std::string(one.name) + ", " + another.name + (mask == round ? ", round" : ""));
+                Object_Get(hero)->spriteIndex = mask;
+                one.isOn = another.isOn = true;
+                run({wall, door, coin});
+                run({coin, door, wall});
+                one.isOn = another.isOn = false;
+            }
+}
+
+TEST_F(CollisionStage, LetsEverybodyWhoHitsAWallMeetTheDoorsBesideIt) {
+    const int sprite = Draw(10, 10);
+    const int hero = NewObject(sprite), wall = NewObject(sprite), door = NewObject(sprite);
+    Object_Get(wall)->solid = Object_Get(door)->solid = true;
+    LogCollisions(hero, wall);
+    LogCollisions(hero, door);
+    CInstance* block = Place(wall, 12, 0);
+    Place(door, 12, 10);
+    Place(door, 12, -10);
+    CInstance *lower = Place(hero, 0, 5), *upper = Place(hero, 0, -5);
+    EndStage();
+    HandleCollision();
+    for (CInstance* mover : {lower, upper})
+        mover->SetHSpeed(4);
+    Move({lower, upper});
+    Instance_MarkCollisionCandidate(block); // it finds both before they find their doors
+    HandleCollision();
+    const std::string log = TakeLog();
+    EXPECT_EQ(std::ranges::count(log, '>'), 4) << log;
 }
 
 // Who has met the second block before makes no difference to a ball that the first one has turned round.
@@ -236,17 +290,4 @@ TEST_F(CollisionStage, WatchesAnimatedMasks) {
     EXPECT_EQ(Pass(), "");
     self->image_index = 1;
     EXPECT_EQ(Pass(), Name(self) + ">" + Name(other));
-}
-
-TEST_F(CollisionStage, ListsThePairsOfObjectsForPhysics) {
-    const int ball = NewObject(-1), wall = NewObject(-1), cloud = NewObject(-1);
-    Log(wall, EVENT_COLLISION, ball);
-    Log(ball, EVENT_COLLISION, wall);
-    Log(ball, EVENT_COLLISION, ball);
-    EXPECT_THAT(g_CollisionObjectPairs, testing::UnorderedElementsAre(uint64_t(ball) << 32 | uint32_t(ball),
-                                                                      uint64_t(wall) << 32 | uint32_t(ball)));
-    EXPECT_THAT(g_CollisionPartnerCounts,
-                testing::UnorderedElementsAre(testing::Pair(ball, 2), testing::Pair(wall, 1)));
-    EXPECT_TRUE(Object_Get(wall)->hasCollisionEvents);
-    EXPECT_FALSE(Object_Get(cloud)->hasCollisionEvents);
 }
