@@ -235,7 +235,7 @@ L_DISCARD:
     SHIFT(SHIFT_RIGHT, VMOP_SHR)
     MIXING_OPERATOR(DIV, L_BINARY, L_BINARY, true, l / r)
     MIXING_OPERATOR(MOD, L_BINARY, L_BINARY, VM_IsPlainRemainder(l, r), VM_PlainRemainder(l, r))
-    OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0 && Real_ToInt64(l) != INT64_MIN,
+    OPERATOR(QUOTIENT, L_BINARY, L_BINARY, Real_ToInt64(r) > 0,
              VM_FromBits(Real_ToInt64(l) / Real_ToInt64(r)))
 #undef SHIFT
 #undef OPERATOR_OF_NUMBERS

@@ -199,9 +199,6 @@ RValue WholeQuotient(const VMOperand& left, const VMOperand& right) {
     if (right.AsInt64() == 0) ReportZero(VMOP_REM);
     if (left.type == VMOperand::INT32)
         return RValue::Real(static_cast<int32_t>(VM_Quotient(left.whole, Real_ToInt32(right.real))));
-    const bool isTooLarge = left.type == VMOperand::REAL && std::abs(left.real) >= 0x1p63; // so it is whole
-    if (isTooLarge && right.type != VMOperand::INT64)
-        return RValue::Real(std::trunc(left.real / std::trunc(right.AsReal())));
     const int64_t quotient = VM_Quotient(left.AsInt64(), right.AsInt64());
     return right.type == VMOperand::INT64 ? RValue::Int64(quotient)
                                           : RValue::Real(static_cast<double>(quotient));

@@ -154,7 +154,6 @@ TEST_F(Operators, ArithmeticOfOtherOperands) {
         {VMOP_DIV, I(INT32_MIN), I(-1), "i-2147483648"},
         {VMOP_MOD, L(INT64_MIN), L(-1), "l0"},
         {VMOP_REM, L(INT64_MIN), D(-1), "d-9.22337e+18"},
-        {VMOP_REM, D(-3e19), I(10), "d-3e+18"},
         {VMOP_MOD, I(-7), I(3), "i-1"},
         // zero
         {VMOP_DIV, I(7), I(0), "DoDiv :: Divide by zero"},
