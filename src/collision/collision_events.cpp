@@ -35,9 +35,10 @@ TreeBox GetSurroundings(const CInstance& instance) {
 using Objects = std::set<const CObject*>;
 
 int64_t CountInstances(const Objects& objects) {
+    constexpr int64_t UNKNOWN = INT32_MAX; // those of a deleted object live on, but in no list
     int64_t count = 0;
     for (const CObject* object : objects)
-        count += object->instances.Count();
+        count += object ? object->instances.Count() : UNKNOWN;
     return count;
 }
 
@@ -50,6 +51,7 @@ struct EventSides {
     }
 };
 std::map<const ObjectEvent*, EventSides> g_EventSides;
+int64_t g_SidesSize = 0; // how many objects they have, all together
 
 constexpr int32_t NEAR_FEW = -2; // in place of the last pass: a candidate who has to search
 
@@ -67,17 +69,21 @@ void MarkThoseNear(CInstance* instance) {
 }
 
 // A ship among a thousand bullets finds those that touch it sooner than each of them finds the ship. False
-// when there are too many on both sides of some event for that.
+// when that does not pay: too many are on both sides of some event, or too few have moved.
 bool MarkThoseNearFew() {
+    const int64_t moved = g_CollisionCandidates.Count();
+    if (g_SidesSize > 4 * moved) return false;
+    Objects searching;
     int64_t few = 0;
     for (const auto& [event, sides] : g_EventSides) {
-        few += CountInstances(sides.Smaller());
-        if (few > g_CollisionCandidates.Count() / 4) return false;
+        const Objects& smaller = sides.Smaller();
+        few += CountInstances(smaller);
+        if (few > moved / 4) return false;
+        searching.insert(smaller.begin(), smaller.end());
     }
-    for (const auto& [event, sides] : g_EventSides)
-        for (const CObject* object : sides.Smaller())
-            for (CInstance* instance : object->instances)
-                if (instance->IsAlive()) MarkThoseNear(instance);
+    for (const CObject* object : searching)
+        for (CInstance* instance : object->instances)
+            if (instance->IsAlive()) MarkThoseNear(instance);
     return true;
 }
 
@@ -225,39 +231,43 @@ bool TouchNow(CInstance& first, CInstance& second) {
     return Collision_Instance(&first, &second, false);
 }
 
-// Takes an instance that has been put back to where it had come to, for a while.
+// Takes an instance back to its stop, for a while. One that an event has sent elsewhere stays there.
 class ReturnToStop {
   public:
-    explicit ReturnToStop(CInstance& instance)
-        : instance(instance), x(instance.x), y(instance.y), box(Instance_GetBox(instance)),
-          isOld(instance.Has(INSTANCE_BBOX_DIRTY)) {
-        const Stop* stop = FindStop(instance);
-        if (!stop) return;
-        SetBox(instance, stop->box);
-        stopX = instance.x = stop->x;
-        stopY = instance.y = stop->y;
+    ReturnToStop(CInstance& instance, const Stop* stop)
+        : instance(instance), x(instance.x), y(instance.y), box(Instance_GetBox(instance)) {
+        const auto isNear = [](float position, float start, float end, float size) {
+            return std::abs(position - start) <= 2 * std::abs(end - start) + size;
+        };
+        isAway = stop && isNear(x, instance.xprevious, stop->x, stop->box.right - stop->box.left) &&
+                 isNear(y, instance.yprevious, stop->y, stop->box.bottom - stop->box.top);
+        if (isAway) Put(stop->x, stop->y, stop->box);
     }
     ~ReturnToStop() {
-        // A skeleton that takes a pose runs game code, which may have sent it elsewhere.
-        if (instance.x != stopX || instance.y != stopY) return;
-        instance.x = x;
-        instance.y = y;
-        SetBox(instance, box);
-        if (isOld) instance.Set(INSTANCE_BBOX_DIRTY);
+        if (isAway) Put(x, y, box);
     }
     ReturnToStop(const ReturnToStop&) = delete;
     ReturnToStop& operator=(const ReturnToStop&) = delete;
 
   private:
+    void Put(float newX, float newY, const SpriteBox& newBox) {
+        instance.x = newX;
+        instance.y = newY;
+        SetBox(instance, newBox);
+    }
+
     CInstance& instance;
     const float x, y;
     const SpriteBox box;
-    const bool isOld;
-    float stopX = NAN, stopY = NAN;
+    bool isAway;
 };
 
 bool TouchAsFound(CInstance& first, CInstance& second) {
-    const ReturnToStop firstStop(first), secondStop(second);
+    const Stop *firstStop = FindStop(first), *secondStop = FindStop(second);
+    // Skeletons run game code when they take a pose. It has to find everybody where he is.
+    if ((firstStop || secondStop) && (first.GetSkeletonInstance() || second.GetSkeletonInstance()))
+        firstStop = secondStop = nullptr;
+    const ReturnToStop firstPlace(first, firstStop), secondPlace(second, secondStop);
     return Collision_Instance(&first, &second, false);
 }
 
@@ -319,7 +329,7 @@ void TakePart(CObject* object) {
 } // namespace
 
 void CollisionEvents_Prepare() {
-    g_EventSides.clear();
+    CollisionEvents_Free();
     for (int32_t index = 0; index < ObjectCount; ++index) {
         CObject* object = Object_Get(index);
         if (!object) continue;
@@ -328,11 +338,13 @@ void CollisionEvents_Prepare() {
             CObject* other = Object_Get(static_cast<int32_t>(event.key));
             TakePart(object);
             TakePart(other);
-            if (!other) continue;
-            g_EventSides[event.value].asking.insert(object);
-            g_EventSides[event.value].askedFor.insert(other);
+            EventSides& sides = g_EventSides[event.value];
+            g_SidesSize += sides.asking.insert(object).second + sides.askedFor.insert(other).second;
         }
     }
 }
 
-void CollisionEvents_Free() { g_EventSides.clear(); }
+void CollisionEvents_Free() {
+    g_EventSides.clear();
+    g_SidesSize = 0;
+}

@@ -109,6 +109,10 @@ TEST_F(CollisionStage, GivesTheFewTheirEventsInTheOrderOfTheMany) {
     for (int i = 0; i < 40; ++i)
         if (bullets[i]->y == 100) g_CollisionCandidates.Remove(bullets[i]);
     EXPECT_EQ(" " + Pass(), expected) << "the last to move comes first";
+
+    Object_Delete(bullet);
+    target->SetPosition(101, 100);
+    EXPECT_NE(Pass(), "") << "bullets outlive their object";
 }
 
 TEST_F(CollisionStage, RunsBothEventsOfAPairInTurns) {
@@ -214,6 +218,27 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
                 run({coin, door, wall});
                 one.isOn = another.isOn = false;
             }
+}
+
+// Lava sends the hero back to the start, where the spike beside it cannot hurt him, too.
+TEST_F(CollisionStage, LeavesAloneWhoHasBeenSentElsewhere) {
+    const int sprite = Draw(10, 10);
+    const int hero = NewObject(sprite), lava = NewObject(sprite), spike = NewObject(sprite);
+    Object_Get(lava)->solid = true;
+    On(hero, EVENT_COLLISION, lava, [this](CInstance* self) {
+        log += "lava ";
+        self->SetPosition(200, 0);
+        Get(self, "bbox_left");
+    });
+    On(hero, EVENT_COLLISION, spike, [this](CInstance*) { log += "spike "; });
+    Place(spike, 12, 10);
+    CInstance *pool = Place(lava, 12, 0), *self = Place(hero, 0, 5);
+    EndStage();
+    HandleCollision();
+    self->SetHSpeed(4);
+    Move({self});
+    Instance_MarkCollisionCandidate(pool); // it finds him first
+    EXPECT_EQ(Pass(), "lava ");
 }
 
 TEST_F(CollisionStage, LetsEverybodyWhoHitsAWallMeetTheDoorsBesideIt) {
