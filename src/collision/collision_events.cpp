@@ -147,11 +147,23 @@ Stop* FindStop(const CInstance& instance) {
     return number < g_Stops.size() && g_Stops[number].instance == &instance ? &g_Stops[number] : nullptr;
 }
 
-void NoteStop(CInstance& instance) {
-    const bool hasMoved = instance.x != instance.xprevious || instance.y != instance.yprevious;
-    if (!hasMoved || FindStop(instance)) return;
+// How far something has come out on the other side of a wall. 0 when it has not come from this one.
+float FindExcess(float low, float high, float way, float wallLow, float wallHigh) {
+    if (way > 0 && high - way <= wallLow) return std::clamp(high - wallHigh, 0.0f, way);
+    if (way < 0 && low - way >= wallHigh) return std::clamp(low - wallLow, way, 0.0f);
+    return 0;
+}
+
+// Nobody reaches what lies behind a thin wall.
+void NoteStop(CInstance& instance, const CInstance& wall) {
+    const float right = instance.x - instance.xprevious, down = instance.y - instance.yprevious;
+    if ((right == 0 && down == 0) || FindStop(instance)) return;
+    const auto [x1, y1, x2, y2] = Instance_GetBox(instance);
+    const float backX = FindExcess(x1, x2, right, wall.bbox_left, wall.bbox_right);
+    const float backY = FindExcess(y1, y2, down, wall.bbox_top, wall.bbox_bottom);
     instance.lastStop = uint32_t(g_Stops.size());
-    g_Stops.push_back({&instance, instance.x, instance.y, Instance_GetBox(instance)});
+    g_Stops.push_back({&instance, instance.x - backX, instance.y - backY,
+                       SpriteBox{x1 - backX, y1 - backY, x2 - backX, y2 - backY}});
 }
 
 void NoteMeeting(const CInstance& first, const CInstance& second) {
@@ -262,11 +274,13 @@ class ReturnToStop {
     bool isAway;
 };
 
-bool TouchAsFound(CInstance& first, CInstance& second) {
+// As the pass has found them, whatever has become of them since.
+bool TouchedBefore(CInstance& first, CInstance& second) {
+    if (Collision_Instance(&first, &second, false)) return true; // their boxes are often still the old ones
     const Stop *firstStop = FindStop(first), *secondStop = FindStop(second);
+    if (!firstStop && !secondStop) return false;
     // Skeletons run game code when they take a pose. It has to find everybody where he is.
-    if ((firstStop || secondStop) && (first.GetSkeletonInstance() || second.GetSkeletonInstance()))
-        firstStop = secondStop = nullptr;
+    if (first.GetSkeletonInstance() || second.GetSkeletonInstance()) return false;
     const ReturnToStop firstPlace(first, firstStop), secondPlace(second, secondStop);
     return Collision_Instance(&first, &second, false);
 }
@@ -276,18 +290,18 @@ bool TouchAsFound(CInstance& first, CInstance& second) {
 // spikes.
 bool MeetBesideWall(CInstance& first, CInstance& second) {
     const bool wasStopped = FindStop(first) || FindStop(second);
-    return wasStopped && IsOpen(first, second) && IsOpen(second, first) && TouchAsFound(first, second);
+    return wasStopped && IsOpen(first, second) && IsOpen(second, first) && TouchedBefore(first, second);
 }
 
 void DispatchPair(CInstance& first, CInstance& second) {
     const auto isSolid = [&] { return first.Has(INSTANCE_SOLID) || second.Has(INSTANCE_SOLID); };
-    const bool touch = isSolid() ? TouchNow(first, second) : TouchAsFound(first, second);
+    const bool touch = isSolid() ? TouchNow(first, second) : TouchedBefore(first, second);
     if (!touch && !(isSolid() && MeetBesideWall(first, second))) return;
     if (first.Has(INSTANCE_DEACTIVATED) || second.Has(INSTANCE_DEACTIVATED)) return;
     Instance_MarkCollisionCandidate(&second); // they may touch in the next frame again, without having moved
     if (isSolid() && touch) {
-        NoteStop(first);
-        NoteStop(second);
+        NoteStop(first, second);
+        NoteStop(second, first);
         StepBack(first);
         StepBack(second);
     }

@@ -220,25 +220,31 @@ TEST_F(CollisionStage, ReachesWhatLiesAgainstAWall) {
             }
 }
 
-// Lava sends the hero back to the start, where the spike beside it cannot hurt him, too.
-TEST_F(CollisionStage, LeavesAloneWhoHasBeenSentElsewhere) {
-    const int sprite = Draw(10, 10);
-    const int hero = NewObject(sprite), lava = NewObject(sprite), spike = NewObject(sprite);
+TEST_F(CollisionStage, KeepsHeroesFromWhatTheyDidNotReach) {
+    const int sprite = Draw(10, 10), thin = Draw(2, 10);
+    const int hero = NewObject(sprite), lava = NewObject(thin), spike = NewObject(sprite);
     Object_Get(lava)->solid = true;
-    On(hero, EVENT_COLLISION, lava, [this](CInstance* self) {
+    bool isSentHome = false;
+    On(hero, EVENT_COLLISION, lava, [&](CInstance* self) {
         log += "lava ";
-        self->SetPosition(200, 0);
+        if (isSentHome) self->SetPosition(200, 0);
         Get(self, "bbox_left");
     });
     On(hero, EVENT_COLLISION, spike, [this](CInstance*) { log += "spike "; });
-    Place(spike, 12, 10);
-    CInstance *pool = Place(lava, 12, 0), *self = Place(hero, 0, 5);
-    EndStage();
-    HandleCollision();
-    self->SetHSpeed(4);
-    Move({self});
-    Instance_MarkCollisionCandidate(pool); // it finds him first
-    EXPECT_EQ(Pass(), "lava ");
+    for (bool sendsHome : {true, false}) {
+        isSentHome = sendsHome;
+        CInstance* all[] = {isSentHome ? Place(spike, 12, 10) : Place(spike, 14, 5), Place(lava, 12, 0),
+                            Place(hero, 0, 5)};
+        EndStage();
+        HandleCollision();
+        all[2]->SetHSpeed(6);
+        Move({all[2]});
+        Instance_MarkCollisionCandidate(all[1]); // the lava finds him before he finds the spike
+        EXPECT_EQ(Pass(), "lava ") << (isSentHome ? "the spike is far away then" : "the spike is behind it");
+        for (CInstance* instance : all)
+            instance->Destroy();
+        EndStage();
+    }
 }
 
 TEST_F(CollisionStage, LetsEverybodyWhoHitsAWallMeetTheDoorsBesideIt) {
