@@ -98,7 +98,9 @@ AlphaFactors ChooseAlphaFactors() {
         const GpuBlendFactor source = ColourFactor(block.sourceBlend),
                              destination = ColourFactor(block.destinationBlend);
         if (source == sourceAlpha && destination == inverseSourceAlpha) return {inverseDestinationAlpha, one};
-        if (destination == one || destination == inverseSourceColour) return {zero, one};
+        const bool isLight =
+            destination == one || (source == sourceAlpha && destination == inverseSourceColour);
+        if (isLight) return {zero, one};
     }
     return {AlphaFactor(block.sourceBlendAlpha), AlphaFactor(block.destinationBlendAlpha)};
 }
