@@ -64,6 +64,15 @@ packer::GameBuilder GameWithEffects(std::vector<packer::Layer> layers) {
     return game;
 }
 
+// Into two views, the second of which shows a part of the room once more.
+void SplitWindow(packer::GameBuilder& described) {
+    described.windowWidth = 240;
+    described.windowHeight = 64;
+    described.rooms[0].views = {
+        {.width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
+        {.x = 10, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+}
+
 bool IsNear(uint32_t first, uint32_t second) {
     return Pixel_Distance(first & 0xFFFFFF, second & 0xFFFFFF) <= 3;
 }
@@ -125,11 +134,7 @@ TEST(LayerEffects, AFilterThatChangesNothingIsNotSeen) {
                           Set(Global("answer"), Call("gpu_get_blendmode_ext_sepalpha"))});
         described.scripts.push_back({"end", Do(Call("gpu_set_blendmode", {0}))});
     }
-    described.windowWidth = 240;
-    described.windowHeight = 64;
-    described.rooms[0].views = {
-        {.width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
-        {.x = 10, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+    SplitWindow(described);
     PicturedGame game(described);
     const Value own = Call("surface_create", {32, 32});
     Call("variable_global_set", {"own", own});
@@ -183,11 +188,7 @@ TEST(LayerEffects, WithoutTheApplicationSurfaceOnlyFiltersOfOneLayerWork) {
          .sprites = {{.sprite = "spr_picture", .x = 30, .y = 8}}},
         {.name = "Ground", .background = {{.colour = 0xFF803010}}},
     });
-    described.windowWidth = 240;
-    described.windowHeight = 64;
-    described.rooms[0].views = {
-        {.width = 160, .height = 64, .portWidth = 160, .portHeight = 64},
-        {.x = 10, .width = 80, .height = 64, .portX = 160, .portWidth = 80, .portHeight = 64}};
+    SplitWindow(described);
     PicturedGame game(described);
     const auto window = [&] {
         game.Frames(2);
