@@ -80,10 +80,7 @@ SpriteBox ComputeUpright(const CInstance& instance, const CSprite& sprite) {
 }
 
 void SetBox(CInstance& instance, const SpriteBox& box) {
-    instance.bbox_left = box.left;
-    instance.bbox_top = box.top;
-    instance.bbox_right = box.right;
-    instance.bbox_bottom = box.bottom;
+    Instance_SetBox(instance, box);
     instance.Set(INSTANCE_BBOX_DIRTY, false);
 }
 

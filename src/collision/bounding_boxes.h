@@ -12,6 +12,12 @@ CSprite* Instance_GetMaskSprite(const CInstance& instance);
 inline SpriteBox Instance_GetBox(const CInstance& instance) {
     return {instance.bbox_left, instance.bbox_top, instance.bbox_right, instance.bbox_bottom};
 }
+inline void Instance_SetBox(CInstance& instance, const SpriteBox& box) { // its flags stay as they are
+    instance.bbox_left = box.left;
+    instance.bbox_top = box.top;
+    instance.bbox_right = box.right;
+    instance.bbox_bottom = box.bottom;
+}
 // Makes the box fit the pose of its skeleton. False when it has no skeleton, or one without a box.
 bool Instance_TakeSkeletonBox(CInstance& instance);
 

@@ -174,15 +174,16 @@ void NoteMeeting(const CInstance& first, const CInstance& second) {
     }
 }
 
-bool HasHad(const Stop& stop, const ObjectEvent* event) {
+bool IsNew(const ObjectEvent* event, const Stop& stop) {
+    if (!event) return false;
     const auto isOf = [=](const CObject* object, const CObject* other) {
         return object && other && object->GetEvent(EVENT_COLLISION, other->index) == event;
     };
-    for (int32_t i = stop.lastMeeting; event && i >= 0; i = g_Meetings[i].before)
+    for (int32_t i = stop.lastMeeting; i >= 0; i = g_Meetings[i].before)
         if (isOf(g_Meetings[i].first, g_Meetings[i].second) ||
             isOf(g_Meetings[i].second, g_Meetings[i].first))
-            return true;
-    return !event;
+            return false;
+    return true;
 }
 
 // Stopped by a wall or gliding along it, but neither turned round nor sent elsewhere.
@@ -194,7 +195,7 @@ bool IsOnItsWay(float position, float start, float end, float speed) {
 bool IsOpen(const CInstance& instance, const CInstance& other) {
     const Stop* stop = FindStop(instance);
     return !stop ||
-           ((!HasHad(*stop, GetEventFor(instance, other)) || !HasHad(*stop, GetEventFor(other, instance))) &&
+           ((IsNew(GetEventFor(instance, other), *stop) || IsNew(GetEventFor(other, instance), *stop)) &&
             IsOnItsWay(instance.x, instance.xprevious, stop->x, instance.hspeed) &&
             IsOnItsWay(instance.y, instance.yprevious, stop->y, instance.vspeed));
 }
@@ -210,13 +211,6 @@ void StepForward(CInstance& instance) {
     instance.SetPosition(instance.x + instance.hspeed, instance.y + instance.vspeed);
 }
 
-void SetBox(CInstance& instance, const SpriteBox& box) {
-    instance.bbox_left = box.left;
-    instance.bbox_top = box.top;
-    instance.bbox_right = box.right;
-    instance.bbox_bottom = box.bottom;
-}
-
 // Fits the box to where the instance is, for a while.
 class PresentBox {
   public:
@@ -226,7 +220,7 @@ class PresentBox {
     }
     ~PresentBox() {
         if (!isOld) return;
-        SetBox(instance, found);
+        Instance_SetBox(instance, found);
         instance.Set(INSTANCE_BBOX_DIRTY);
     }
     PresentBox(const PresentBox&) = delete;
@@ -265,7 +259,7 @@ class ReturnToStop {
     void Put(float newX, float newY, const SpriteBox& newBox) {
         instance.x = newX;
         instance.y = newY;
-        SetBox(instance, newBox);
+        Instance_SetBox(instance, newBox);
     }
 
     CInstance& instance;
