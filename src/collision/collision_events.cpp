@@ -53,20 +53,34 @@ struct EventSides {
 std::map<const ObjectEvent*, EventSides> g_EventSides;
 int64_t g_SidesSize = 0; // how many objects they have, all together
 
-constexpr int32_t NEAR_FEW = -2; // in place of the last pass: a candidate who has to search
-
-void MarkThoseNear(CInstance* instance) {
+// False when so much is near that it has come to the last of its visits.
+bool MarkThoseNear(CInstance* instance, int64_t& visitsLeft) {
     const auto mark = [](CInstance* candidate) {
         if (g_CollisionCandidates.Contains(candidate)) candidate->lastCollisionPass = NEAR_FEW;
     };
-    g_CollisionTree.Search(GetSurroundings(*instance), [=](CInstance* other) {
+    g_CollisionTree.Search(GetSurroundings(*instance), [&](CInstance* other) {
         if (other != instance && HaveEvent(*instance, *other)) {
             mark(instance);
             mark(other);
         }
-        return true;
+        return --visitsLeft > 0;
     });
+    return visitsLeft > 0;
 }
+
+// Areas as large as the level are near all that is in it. Then everybody who has an event with them searches.
+void MarkThoseNear(const CObject& object) {
+    int64_t visitsLeft = 4 * g_CollisionCandidates.Count();
+    for (CInstance* instance : object.instances) {
+        if (!instance->IsAlive() || MarkThoseNear(instance, visitsLeft)) continue;
+        for (CInstance* candidate : g_CollisionCandidates)
+            if (candidate->object == &object || HaveEvent(*instance, *candidate))
+                candidate->lastCollisionPass = NEAR_FEW;
+        return;
+    }
+}
+
+} // namespace
 
 // A ship among a thousand bullets finds those that touch it sooner than each of them finds the ship. False
 // when that does not pay: too many are on both sides of some event, or too few have moved.
@@ -82,10 +96,11 @@ bool MarkThoseNearFew() {
         searching.insert(smaller.begin(), smaller.end());
     }
     for (const CObject* object : searching)
-        for (CInstance* instance : object->instances)
-            if (instance->IsAlive()) MarkThoseNear(instance);
+        MarkThoseNear(*object);
     return true;
 }
+
+namespace {
 
 // --- which pairs could touch -------------------------------------------------------------------------------
 

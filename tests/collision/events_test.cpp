@@ -115,6 +115,39 @@ TEST_F(CollisionStage, GivesTheFewTheirEventsInTheOrderOfTheMany) {
     EXPECT_NE(Pass(), "") << "bullets outlive their object";
 }
 
+TEST_F(CollisionStage, LooksAtNoWholeLevelForTheFew) {
+    const int sprite = Draw(10, 10);
+    const int enemy = NewObject(sprite), area = NewObject(sprite), bullet = NewObject(sprite),
+              ship = NewObject(sprite), wall = NewObject(sprite);
+    Object_Get(wall)->solid = true;
+    LogCollisions(enemy, area);
+    LogCollisions(ship, bullet);
+    for (int i = 0; i < 200; ++i)
+        Place(wall, float(i * 10), 50);
+    CInstance *large = Place(area, 0, 50), *hit = Place(bullet, 0, 0);
+    Place(ship, 5, 0);
+    std::vector<CInstance*> enemies, bullets;
+    for (int i = 0; i < 10; ++i) {
+        enemies.push_back(Place(enemy, float(i * 20), 100));
+        bullets.push_back(Place(bullet, float(i * 20), 200));
+    }
+    const auto searches = [](const CInstance* instance) { return instance->lastCollisionPass == NEAR_FEW; };
+    for (int width : {1, 200}) {
+        large->SetImageXScale(float(width));
+        HandleCollision();
+        for (CInstance* instance : bullets)
+            instance->SetPosition(instance->x + 1, 200);
+        for (CInstance* instance : enemies)
+            instance->SetPosition(instance->x + 1, 100);
+        hit->SetPosition(hit->x + 1, 0);
+        CollisionTree_Flush();
+        ASSERT_TRUE(MarkThoseNearFew());
+        EXPECT_TRUE(searches(hit));
+        EXPECT_EQ(std::ranges::count_if(bullets, searches), 0);
+        EXPECT_EQ(std::ranges::count_if(enemies, searches), width > 1 ? 10 : 0) << "whom large areas are for";
+    }
+}
+
 TEST_F(CollisionStage, RunsBothEventsOfAPairInTurns) {
     const int sprite = Draw(10, 10);
     const int ball = NewObject(sprite), paddle = NewObject(sprite), wall = NewObject(sprite);
