@@ -1,144 +1,18 @@
-// The collision pass, and which objects take part in it.
+// What happens to the pairs that could touch.
 #include "collision/collision_events.h"
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <set>
 #include <vector>
 
 #include "collision/bounding_boxes.h"
+#include "collision/collision_pairs.h"
 #include "collision/collision_tree.h"
 #include "core/profiler_marks.h"
 #include "object/events.h"
 #include "object/objects.h"
 
 namespace {
-
-int32_t g_CollisionPassStamp = 0;
-
-const ObjectEvent* GetEventFor(const CInstance& instance, const CInstance& other) {
-    return instance.object ? instance.object->GetEvent(EVENT_COLLISION, other.object_index) : nullptr;
-}
-
-bool HaveEvent(const CInstance& one, const CInstance& two) {
-    return GetEventFor(one, two) || GetEventFor(two, one);
-}
-
-TreeBox GetSurroundings(const CInstance& instance) {
-    return CollisionTree_Around(instance.bbox_left, instance.bbox_top, instance.bbox_right,
-                                instance.bbox_bottom);
-}
-
-// --- who need not search -----------------------------------------------------------------------------------
-
-using Objects = std::set<const CObject*>;
-
-int64_t CountInstances(const Objects& objects) {
-    constexpr int64_t UNKNOWN = INT32_MAX; // those of a deleted object live on, but in no list
-    int64_t count = 0;
-    for (const CObject* object : objects)
-        count += object ? object->instances.Count() : UNKNOWN;
-    return count;
-}
-
-// The objects that answer an event, and those that it is for.
-struct EventSides {
-    Objects asking, askedFor;
-
-    const Objects& Smaller() const {
-        return CountInstances(asking) < CountInstances(askedFor) ? asking : askedFor;
-    }
-};
-std::map<const ObjectEvent*, EventSides> g_EventSides;
-int64_t g_SidesSize = 0; // how many objects they have, all together
-
-// False when so much is near that it has come to the last of its visits.
-bool MarkThoseNear(CInstance* instance, int64_t& visitsLeft) {
-    const auto mark = [](CInstance* candidate) {
-        if (g_CollisionCandidates.Contains(candidate)) candidate->lastCollisionPass = NEAR_FEW;
-    };
-    g_CollisionTree.Search(GetSurroundings(*instance), [&](CInstance* other) {
-        if (other != instance && HaveEvent(*instance, *other)) {
-            mark(instance);
-            mark(other);
-        }
-        return --visitsLeft > 0;
-    });
-    return visitsLeft > 0;
-}
-
-// Areas as large as the level are near all that is in it. Then everybody who has an event with them searches.
-void MarkThoseNear(const CObject& object) {
-    int64_t visitsLeft = 4 * g_CollisionCandidates.Count();
-    for (CInstance* instance : object.instances) {
-        if (!instance->IsAlive() || MarkThoseNear(instance, visitsLeft)) continue;
-        for (CInstance* candidate : g_CollisionCandidates)
-            if (candidate->object == &object || HaveEvent(*instance, *candidate))
-                candidate->lastCollisionPass = NEAR_FEW;
-        return;
-    }
-}
-
-} // namespace
-
-// A ship among a thousand bullets finds those that touch it sooner than each of them finds the ship. False
-// when that does not pay: too many are on both sides of some event, or too few have moved.
-bool MarkThoseNearFew() {
-    const int64_t moved = g_CollisionCandidates.Count();
-    if (g_SidesSize > 4 * moved) return false;
-    Objects searching;
-    int64_t few = 0;
-    for (const auto& [event, sides] : g_EventSides) {
-        const Objects& smaller = sides.Smaller();
-        few += CountInstances(smaller);
-        if (few > moved / 4) return false;
-        searching.insert(smaller.begin(), smaller.end());
-    }
-    for (const CObject* object : searching)
-        MarkThoseNear(*object);
-    return true;
-}
-
-namespace {
-
-// --- which pairs could touch -------------------------------------------------------------------------------
-
-struct InstancePair {
-    CInstance* candidate;
-    CInstance* other;
-};
-std::vector<InstancePair> g_CollisionPairs; // of the pass at hand; keeps its memory
-
-void CollectPairsOf(CInstance* candidate) {
-    g_CollisionTree.Search(GetSurroundings(*candidate), [=](CInstance* other) {
-        // Another candidate of this pass has found the pair before.
-        const bool isNew = other != candidate && other->lastCollisionPass != g_CollisionPassStamp;
-        if (isNew && HaveEvent(*candidate, *other)) g_CollisionPairs.push_back({candidate, other});
-        return true;
-    });
-}
-
-// Its next frame can have another shape, though it does not move.
-bool IsAnimatedShape(const CInstance& instance) {
-    const CSprite* sprite = instance.Has(INSTANCE_PRECISE) ? Instance_GetMaskSprite(instance) : nullptr;
-    return sprite && sprite->frameCount > 1;
-}
-
-void CollectPairs() {
-    g_CollisionPairs.clear();
-    CollisionTree_Flush();
-    const bool knowsWhoIsNear = MarkThoseNearFew();
-    for (CInstance* candidate : g_CollisionCandidates) {
-        if (candidate->IsAlive()) {
-            if (!knowsWhoIsNear || candidate->lastCollisionPass == NEAR_FEW) CollectPairsOf(candidate);
-            candidate->lastCollisionPass = g_CollisionPassStamp;
-            if (IsAnimatedShape(*candidate)) continue;
-        }
-        g_CollisionCandidates.Remove(candidate);
-    }
-    ++g_CollisionPassStamp;
-}
 
 // --- who has been put back ---------------------------------------------------------------------------------
 
@@ -336,38 +210,4 @@ void HandleCollision() {
     g_Meetings.clear();
     for (const InstancePair& pair : g_CollisionPairs)
         DispatchPair(*pair.candidate, *pair.other);
-}
-
-// --- which objects take part -------------------------------------------------------------------------------
-
-namespace {
-
-void TakePart(CObject* object) {
-    if (!object || object->hasCollisionEvents) return;
-    object->hasCollisionEvents = true;
-    for (CInstance* instance : object->instancesWithDescendants) // game code gave it the event only now
-        CollisionTree_Insert(instance);
-}
-
-} // namespace
-
-void CollisionEvents_Prepare() {
-    CollisionEvents_Free();
-    for (int32_t index = 0; index < ObjectCount; ++index) {
-        CObject* object = Object_Get(index);
-        if (!object) continue;
-        for (const auto& event : object->events) {
-            if (event.key >> 32 != EVENT_COLLISION) continue;
-            CObject* other = Object_Get(static_cast<int32_t>(event.key));
-            TakePart(object);
-            TakePart(other);
-            EventSides& sides = g_EventSides[event.value];
-            g_SidesSize += sides.asking.insert(object).second + sides.askedFor.insert(other).second;
-        }
-    }
-}
-
-void CollisionEvents_Free() {
-    g_EventSides.clear();
-    g_SidesSize = 0;
 }

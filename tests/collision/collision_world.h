@@ -56,3 +56,29 @@ class CollisionWorld : public ObjectWorld {
     PackedGame game;
     int spriteCount = 0;
 };
+
+// ... and whose collision stage the test runs.
+class CollisionStage : public CollisionWorld {
+  protected:
+    // Notes "self>other" for every collision event of the object.
+    void LogCollisions(int object, int other) {
+        On(object, EVENT_COLLISION, other, [this](CInstance* self) {
+            log += (log.empty() ? "" : " ") + Name(self) + ">" + Name(eventOther);
+        });
+    }
+    std::string Name(const CInstance* instance) const {
+        return std::to_string(instance->id - FIRST_INSTANCE_ID);
+    }
+    std::string Pass() {
+        HandleCollision();
+        return TakeLog();
+    }
+    // What the frame does before the collision stage.
+    static void Move(std::initializer_list<CInstance*> instances) {
+        for (CInstance* instance : instances) {
+            instance->xprevious = instance->x;
+            instance->yprevious = instance->y;
+            instance->SetPosition(instance->x + instance->hspeed, instance->y + instance->vspeed);
+        }
+    }
+};
