@@ -43,19 +43,12 @@ void PngMemoryRead(png_structp png, png_bytep out, size_t count) {
     reader->position += count;
 }
 
-// Whatever the file holds becomes four bytes a pixel.
-void SetTransforms(png_structp png, png_infop info) {
-    int kind = png_get_color_type(png, info);
-    png_bytep transparency = nullptr;
-    int transparencyCount = 0;
-    png_get_tRNS(png, info, &transparency, &transparencyCount, nullptr);
-
-    if (png_get_bit_depth(png, info) == 16) png_set_scale_16(png);
-    if (kind == PNG_COLOR_TYPE_PALETTE) png_set_expand(png);
-    if (kind == PNG_COLOR_TYPE_GRAY) png_set_expand_gray_1_2_4_to_8(png);
-    if (!(kind & PNG_COLOR_MASK_COLOR)) png_set_gray_to_rgb(png);
-    bool hasAlpha = kind & PNG_COLOR_MASK_ALPHA || (kind == PNG_COLOR_TYPE_PALETTE && transparencyCount > 0);
-    if (!hasAlpha) png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
+// Whatever the file holds becomes four bytes a pixel. The colour that it names as transparent has no alpha.
+void SetTransforms(png_structp png) {
+    png_set_scale_16(png);
+    png_set_expand(png);
+    png_set_gray_to_rgb(png);
+    png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
 }
 
 bool Open(PngReader& reader) {
@@ -76,7 +69,7 @@ bool ReadPNG_Header(PngReader& reader) {
     // Only what makes the picture: a small file can have gigabytes of texts and colour profiles.
     png_set_keep_unknown_chunks(reader.png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_read_info(reader.png, reader.info);
-    SetTransforms(reader.png, reader.info);
+    SetTransforms(reader.png);
     png_read_update_info(reader.png, reader.info);
     reader.image.width = int(png_get_image_width(reader.png, reader.info));
     reader.image.height = int(png_get_image_height(reader.png, reader.info));

@@ -192,7 +192,8 @@ TEST(ImageFiles, EveryKindOfPngBecomesFourBytesAPixel) {
         {"grey1", 0xFF000000, 0xFFFFFFFF, 0xFFFFFFFF},      {"grey4", 0xFF000000, 0xFF888888, 0xFFFFFFFF},
         {"grey16", 0xFF000000, 0xFF808080, 0xFFFFFFFF},     {"greyalpha", 0x00000000, 0x80808080, 0xFFFFFFFF},
         {"palette", 0x000000FF, 0xFF00FF00, 0xFFFF0000},    {"rgb16", 0xFF0000FF, 0xFF808080, 0xFFFFFFFF},
-        {"interlaced", 0xFF0000FF, 0xFF00FF00, 0xFFFF0000},
+        {"interlaced", 0xFF0000FF, 0xFF00FF00, 0xFFFF0000}, {"rgbkey", 0xFF0000FF, 0x0000FF00, 0xFFFF0000},
+        {"grey16key", 0xFF000000, 0x00808080, 0xFF808080}, // the key is as exact as the picture
     };
     for (const Case& one : cases) {
         std::ifstream in(Test_DataFolder() + "/png/" + one.file + ".png", std::ios::binary);
