@@ -82,7 +82,7 @@ class VectorWriter {
         const int width = std::max(1, bounds.right), height = std::max(1, bounds.bottom);
         const bool hasMasks = sprite.collision == CollisionShape::precise;
         Words({0, frames});
-        WriteBounds(bounds);
+        WriteBounds(hasMasks ? ShapeBox(sprite) : bounds); // masks have the size: then this is only the box
         Words({hasMasks ? frames : 0, width, height});
         for (const auto& frame : sprite.shapes)
             WriteFrame(frame, bounds);
@@ -226,6 +226,11 @@ PictureBounds ShapeBounds(const Sprite& sprite) {
                    std::max(before.right, one.right), std::max(before.bottom, one.bottom)};
         }
     return all.value_or(PictureBounds{0, 0, 0, 0});
+}
+
+PictureBounds ShapeBox(const Sprite& sprite) {
+    const PictureBounds all = ShapeBounds(sprite);
+    return {all.left, all.top, std::max(all.left, all.right - 1), std::max(all.top, all.bottom - 1)};
 }
 
 std::vector<uint8_t> EncodeVectorData(const Sprite& sprite) { return VectorWriter().Write(sprite); }

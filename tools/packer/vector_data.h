@@ -12,6 +12,7 @@ namespace packer {
 constexpr int32_t VECTOR_DATA_VERSION = 6; // the last one that holds its pictures itself
 
 PictureBounds ShapeBounds(const Sprite& sprite); // right and bottom lie on the outermost edges
+PictureBounds ShapeBox(const Sprite& sprite);    // right and bottom are the last pixels inside
 std::vector<uint8_t> EncodeVectorData(const Sprite& sprite);
 
 } // namespace packer

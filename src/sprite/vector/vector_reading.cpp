@@ -268,9 +268,10 @@ void CSprite::LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin
     frameCount = static_cast<int32_t>(read.picture.timeline.frames.size());
     vector = std::make_unique<VectorPicture>(std::move(read.picture));
 
+    const VectorBounds& seen = vector->timeline.bounds; // a box may be smaller, and its edges belong to it
     float farthest = 0;
-    for (float x : {bbox.left, bbox.right})
-        for (float y : {bbox.top, bbox.bottom})
+    for (float x : {std::min(bbox.left, seen.left), std::max(bbox.right + 1, seen.right)})
+        for (float y : {std::min(bbox.top, seen.top), std::max(bbox.bottom + 1, seen.bottom)})
             farthest = std::max(farthest, std::hypot(x - float(xOrigin), y - float(yOrigin)));
     cullRadius = Real_ToInt32(farthest);
 }

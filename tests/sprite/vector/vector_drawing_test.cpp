@@ -127,6 +127,41 @@ TEST(VectorSprites, ChangeColoursAndLeaveTheStateAsItWas) {
     EXPECT_NEAR(recorder->draws.back().As<ColourVertex>()[0].x, 105, 0.01) << "the fourth in the row";
 }
 
+// Walls touch nobody who stands beside them.
+TEST(VectorSprites, CollideByThePixelsInsideTheirEdges) {
+    using testing::ElementsAre;
+    const struct {
+        packer::VectorShape shape;
+        std::vector<float> box; // left, top, right, bottom
+    } cases[] = {{Box(0, 0, 40, 20), {0, 0, 39, 19}},
+                 {Box(-4, 8.5f, 3.5f, 10), {-4, 8, 3, 9}},
+                 {Box(10.2f, 0, 10.8f, 40), {10, 0, 10, 39}},
+                 {Box(5, 5, 5, 9), {5, 5, 5, 8}}, // as thin as that it still has a place
+                 {Box(2, 2, 8, 8, {.lineWidth = 1}), {1, 1, 8, 8}}};
+    packer::GameBuilder description;
+    description.rooms = {{.name = "room"}};
+    for (auto collision : {packer::CollisionShape::rectangle, packer::CollisionShape::precise})
+        for (const auto& one : cases)
+            description.sprites.push_back({.name = "spr" + std::to_string(description.sprites.size()),
+                                           .collision = collision,
+                                           .shapes = {{one.shape}}});
+    description.sprites.push_back({.name = "spr_foot",
+                                   .boxMode = packer::BoxMode::manual,
+                                   .box = {10, 30, 20, 39},
+                                   .shapes = {{Box(0, 0, 40, 40)}}});
+    PlayedGame game(description);
+    const auto boxOf = [](const CSprite& sprite) {
+        return std::vector{sprite.bbox.left, sprite.bbox.top, sprite.bbox.right, sprite.bbox.bottom};
+    };
+    for (int i = 0; i < Sprite_Count() - 1; ++i)
+        EXPECT_EQ(boxOf(*Sprite_Get(i)), cases[size_t(i) % std::size(cases)].box) << i;
+
+    const CSprite& foot = *Sprite_Get(Sprite_Count() - 1);
+    EXPECT_THAT(boxOf(foot), ElementsAre(10, 30, 20, 39));
+    EXPECT_EQ(foot.width, 40);
+    EXPECT_EQ(foot.cullRadius, 56) << "all of it is seen";
+}
+
 TEST(VectorSprites, TakeTheAlphaOfAJpegFromBesideIt) {
     constexpr int WITH_ALPHA = 2, WIDTH = 16, HEIGHT = 8;
     PlayedGame game(BadgeGame());

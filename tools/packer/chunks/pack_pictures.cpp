@@ -34,10 +34,14 @@ struct Outline {
 
 // A skeleton has no size of its own: its box counts while none of its bounding boxes is attached.
 Outline FindOutline(const Sprite& sprite) {
-    if (sprite.skeleton || !sprite.shapes.empty()) {
-        const PictureBounds all = sprite.skeleton ? PictureBounds{0, 0, 0, 0} : ShapeBounds(sprite);
-        const PictureBounds box = sprite.boxMode == BoxMode::manual ? sprite.box : all;
+    const bool isManual = sprite.boxMode == BoxMode::manual;
+    if (sprite.skeleton) {
+        const PictureBounds box = isManual ? sprite.box : PictureBounds{0, 0, 0, 0};
         return {std::max(1, box.right), std::max(1, box.bottom), box};
+    }
+    if (!sprite.shapes.empty()) {
+        const PictureBounds all = ShapeBounds(sprite);
+        return {std::max(1, all.right), std::max(1, all.bottom), isManual ? sprite.box : ShapeBox(sprite)};
     }
     if (sprite.frames.empty())
         throw PackError(sprite.name.Place() + "The sprite " + sprite.name.text + " has no picture");
