@@ -35,8 +35,10 @@ void GR_CheckHResult(GpuResult result, const char* call, const char* file, int l
         OutputConsole.Output("%s", text.c_str());
         return;
     }
-    if (result == GpuResult::failed) // there is no device at all
-        text += "\n\nThe game needs OpenGL 4.5, from the graphics driver or from Mesa's software renderer. "
-                "This machine has neither.";
+    if (result == GpuResult::failed) { // there is no device at all, which is the player's to mend
+        OutputConsole.Output("%s\n", text.c_str());
+        text = "The game needs OpenGL 4.5, from the graphics driver or from Mesa's software renderer. "
+               "This machine has neither.";
+    }
     Runner_ShowMessage(text.c_str());
 }

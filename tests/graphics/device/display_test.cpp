@@ -6,9 +6,11 @@
 #include "graphics/window/window_services.h"
 #include "support/drawing_test.h"
 #include "support/fake_clock.h"
+#include "support/fake_dialogs.h"
 
 namespace {
 
+using testing::AllOf;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -49,6 +51,17 @@ class DisplayTest : public testing::Test {
     OffscreenWindow window{320, 200};
     GpuRecorder* recorder = nullptr;
 };
+
+TEST_F(DisplayTest, WithoutADevicePlayersReadWhatHelpsAndTheLogHasTheRest) {
+    const HostFakeDialogs dialogs;
+    recorder->refuseToOpen = true;
+    testing::internal::CaptureStdout();
+    GR_D3D_CreateDevice();
+    const std::string log = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(log, HasSubstr("HRESULT: 0x80004005\n\nCall: "));
+    ASSERT_EQ(dialogs.asked.size(), 1u);
+    EXPECT_THAT(dialogs.asked[0], AllOf(HasSubstr("OpenGL 4.5"), Not(HasSubstr("HRESULT"))));
+}
 
 TEST_F(DisplayTest, ShowsTheFrameByACopyAndNothingRightBeforeAReset) {
     GamePacing.vsyncInterval = 1;
