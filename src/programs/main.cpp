@@ -3,7 +3,7 @@
 #include "runner/program.h"
 
 int main(int argumentCount, char** arguments) {
-    Host_Start(argumentCount, arguments, "WZZorvaneWZ");
+    Host_Start(argumentCount, arguments, "Zorvane");
     const int exitCode = Runner_Main();
     Host_Stop();
     return exitCode;

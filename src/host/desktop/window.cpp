@@ -79,10 +79,12 @@ HostWindow* MakeWindow(const HostWindowDescription& description) {
     HostWindow* window =
         SDL_CreateWindow("", description.position.x, description.position.y,
                          std::max(description.size.width, 1), std::max(description.size.height, 1), flags);
-    if (window)
-        Host_SetWindowCaption(window, description.caption);
-    else
+    if (!window) {
         Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
+        return nullptr;
+    }
+    Host_SetWindowCaption(window, description.caption);
+    X11_SetWindowClass(window, description.caption);
     return window;
 }
 

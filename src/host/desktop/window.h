@@ -42,9 +42,9 @@ struct HostWindowStyle {
 };
 
 struct HostWindowDescription {
-    std::string caption;
-    HostPoint position; // of the frame, since nobody knows its size yet
-    HostSize size;      // of the client area
+    std::string caption; // docks and task bars call the game by this one, whatever follows it
+    HostPoint position;  // of the frame, since nobody knows its size yet
+    HostSize size;       // of the client area
     HostWindowStyle style;
 };
 

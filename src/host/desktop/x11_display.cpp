@@ -1,5 +1,6 @@
 #include "host/desktop/x11_display.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -158,6 +159,20 @@ bool X11_SetWindowCaption(HostWindow* window, const std::string& caption) {
     return true;
 }
 
+void X11_SetWindowClass(HostWindow* window, const std::string& name) {
+    constexpr unsigned char FIRST_BEYOND_LATIN = 0xC4; // of the bytes that begin a letter
+    const auto isLatin = [](unsigned char byte) { return byte < FIRST_BEYOND_LATIN; };
+    const auto [display, number] = Native(window);
+    if (!display || name.empty() || !std::ranges::all_of(name, isLatin)) return;
+    char* latin = SDL_iconv_string("ISO-8859-1", "UTF-8", name.c_str(), name.size() + 1);
+    if (!latin) return;
+    const std::string end(1, '\0'), instanceAndClass = latin + end + latin + end;
+    SDL_free(latin);
+    X11<decltype(XChangeProperty)>("XChangeProperty")(
+        display, number, XA_WM_CLASS, XA_STRING, 8, PropModeReplace,
+        reinterpret_cast<const unsigned char*>(instanceAndClass.data()), int(instanceAndClass.size()));
+}
+
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
 unsigned long X11_GetMessageBoxOwner() {
@@ -193,6 +208,7 @@ std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
 void X11_FindMouse(HostWindow*) {}
 bool X11_SetWindowCaption(HostWindow*, const std::string&) { return false; }
+void X11_SetWindowClass(HostWindow*, const std::string&) {}
 unsigned long X11_GetGameWindow() { return 0; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}

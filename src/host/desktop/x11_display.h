@@ -20,6 +20,10 @@ void X11_FindMouse(HostWindow* window);
 // False on another kind of display.
 bool X11_SetWindowCaption(HostWindow* window, const std::string& caption);
 
+// Docks and task bars name the window by it, and read no letters beyond Latin-1. One that has others, or none
+// at all, leaves the window the name that Host_Start was given.
+void X11_SetWindowClass(HostWindow* window, const std::string& name);
+
 // By which other programs know the window that the game draws into; 0 where there is none.
 unsigned long X11_GetGameWindow();
 // The same for a message box, which a window manager keeps in front of the game. Without one, or before the

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-// `windowClass` is the name under which desktops group and find the windows of this program. Without a
-// display the start succeeds all the same: there are no windows then, and dialogs answer as cancelled.
+// `windowClass` is what desktops call the program until a window names its game. Without a display the start
+// succeeds all the same: there are no windows then, and dialogs answer as cancelled.
 void Host_Start(int argumentCount, char** arguments, const char* windowClass);
 void Host_Stop();
 // Ctrl+C in the terminal asks the game to end, as closing its window does. To be called for each game: the

@@ -186,6 +186,23 @@ class RealWindow : public testing::Test {
                 owner == Native().second, place.width};
     }
 
+    // By which docks and task bars know it.
+    static std::string Class(HostWindow* of) {
+        SDL_SysWMinfo native;
+        SDL_VERSION(&native.version);
+        EXPECT_TRUE(SDL_GetWindowWMInfo(of, &native));
+        Atom type;
+        int format;
+        unsigned long size = 0, rest;
+        unsigned char* text = nullptr;
+        X11<decltype(XGetWindowProperty)>("XGetWindowProperty")(
+            native.info.x11.display, native.info.x11.window, XA_WM_CLASS, 0, 100, False, XA_STRING, &type,
+            &format, &size, &rest, &text);
+        const std::string found(reinterpret_cast<char*>(text), size);
+        X11<decltype(XFree)>("XFree")(text);
+        return found;
+    }
+
     // Message boxes use those of the display.
     static bool HasFonts() {
         int count = 0;
@@ -243,6 +260,20 @@ class RealWindow : public testing::Test {
 };
 
 } // namespace
+
+TEST_F(RealWindow, DocksNameEachGameByItsFirstCaption) {
+    const std::pair<const char*, std::string> cases[] = {
+        {"Zo\u00eb 2", "Zo\xEB 2"},
+        {"\u6771\u4eac", "TestClass"}, // docks could not read it
+        {"", "TestClass"},
+    };
+    for (const auto& [caption, name] : cases) {
+        HostWindow* game = Host_CreateWindow({caption, {0, 0}, {64, 64}, {}});
+        Host_SetWindowCaption(game, "Level 1");
+        EXPECT_EQ(Class(game), name + '\0' + name + '\0');
+        Host_DestroyWindow(game);
+    }
+}
 
 TEST_F(RealWindow, KeysAndMouseArriveInOrderWithTheNumbersThatGamesKnow) {
     const struct {
@@ -363,7 +394,7 @@ TEST_F(RealWindow, KeysThatTheGameSendsComeBackThroughTheEvents) {
 TEST_F(RealWindow, SizesTellWhoChangedThem) {
     Host_SetWindowSize(window, {500, 350});
     EXPECT_THAT(Events(1), ElementsAre("size 500x350"));
-    display->Play("search --class TestClass windowsize 400 300"); // as a player does, at the window's edge
+    display->Play("search --class Caption windowsize 400 300"); // as a player does, at the window's edge
     EXPECT_THAT(Events(2), ElementsAre("sizing 400x300", "sized 400x300"));
     EXPECT_EQ(Host_GetWindowSize(window), (HostSize{400, 300}));
 
@@ -378,7 +409,7 @@ TEST_F(RealWindow, SizesTellWhoChangedThem) {
     // The window moves beneath the mouse, by itself and by the player's hand.
     Host_SetWindowPosition(window, {190, 90});
     EXPECT_THAT(Events(1), ElementsAre("move at 60,70"));
-    display->Play("search --class TestClass windowmove 180 80");
+    display->Play("search --class Caption windowmove 180 80");
     EXPECT_THAT(Events(1), ElementsAre("move at 70,80"));
     display->Play("click 1");
     EXPECT_THAT(Events(2), ElementsAre("press 1 at 70,80", "release 1 at 70,80"));
@@ -449,7 +480,7 @@ TEST_F(RealWindow, LosesTheFocusToAnotherProgramUnlessADialogOfOursIsOpen) {
         EXPECT_THAT(Focus(nativeWindow), ElementsAre("activated", "focus"));
     }
     EXPECT_THAT(Focus(None), ElementsAre("deactivated by another program", "no focus"));
-    display->Play("search --class TestClass windowfocus mousemove 150 100 click 1"); // as one click does
+    display->Play("search --class Caption windowfocus mousemove 150 100 click 1"); // as one click does
     const Lines events = Events(5);
     EXPECT_THAT(events,
                 testing::IsSupersetOf({"activated", "focus", "press 1 at 50,50", "release 1 at 50,50"}));
