@@ -7,6 +7,7 @@
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
 #include "host/desktop/dialogs.h"
+#include "host/desktop/events.h"
 #include "host/os/crashes.h"
 #include "host/os/process.h"
 #include "script/code.h"
@@ -81,6 +82,11 @@ void VM_ReportStackOverflow(const char* name) {
 }
 
 // --- runs -------------------------------------------------------------------------------------------------
+
+void VM_ServeWindow() {
+    Runner_ProcessMessages();
+    Runner_EndHangingGame();
+}
 
 namespace {
 

@@ -115,6 +115,7 @@ extern VMValueStack VM_Stack;
 void VM_RunSteps(VMExecFrame& frame, const VMStep* step);
 const void* VM_LabelOf(VMStepKind kind);
 void VM_CountBranch(); // that the loop did not take itself. Every few thousand of them the window is served
+void VM_ServeWindow();
 extern const VMStep VM_StopStep; // what a handler answers to leave the loop
 
 // --- entering and leaving functions (calls.cpp) ---

@@ -2,7 +2,6 @@
 // common is done on the spot; everything else is handed to the step's handler, which answers where to go on.
 #include <cmath>
 
-#include "host/desktop/events.h"
 #include "script/code.h"
 #include "value/comparison.h"
 #include "vm/decoded_code.h"
@@ -126,7 +125,7 @@ KEEP_STEPS_APART void VM_RunSteps(VMExecFrame& frame, const VMStep* step) {
 pump:
     BranchesUntilPump = BRANCHES_PER_PUMP;
     RECORD->step = step;
-    Runner_ProcessMessages();
+    VM_ServeWindow();
     goto * step->label;
 
 L_GENERAL:
@@ -809,7 +808,7 @@ L_SET_VARIABLE:
 void VM_CountBranch() {
     if (--BranchesUntilPump > 0) return;
     BranchesUntilPump = BRANCHES_PER_PUMP;
-    Runner_ProcessMessages();
+    VM_ServeWindow();
 }
 
 const void* VM_LabelOf(VMStepKind kind) {

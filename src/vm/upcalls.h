@@ -42,5 +42,9 @@ void Extension_CallFunction(CInstance* self, CInstance* other, int index, int ar
 
 // --- runner
 
+// Ends the program when the player has closed the window twice and the running code goes on and on. To be
+// asked whenever such code has served the window.
+void Runner_EndHangingGame();
+
 // The quick form of a built-in function for so many arguments, or null.
 const QuickForm* Function_FindQuickForm(BuiltinRoutine routine, int argumentCount);

@@ -12,6 +12,7 @@
 #include "graphics/window/window_services.h"
 #include "host/desktop/dialogs.h"
 #include "host/desktop/events.h"
+#include "host/os/clock.h"
 #include "host/os/process.h"
 #include "host/upcalls.h"
 #include "input/gamepads/gamepad_slots.h"
@@ -22,8 +23,11 @@
 #include "runner/loading/game_header.h"
 #include "runner/loading/game_options.h"
 #include "runner/window/window_icon.h"
+#include "script/errors.h"
+#include "script/reports/error_report.h"
 #include "script/upcalls.h"
 #include "system/upcalls.h"
+#include "vm/upcalls.h"
 
 namespace {
 
@@ -33,7 +37,10 @@ bool ResizedByUser = false;
 HostSize PlayersSize; // the last one that the player has given the window
 bool HasQuit = false;
 bool IsLeaving = false;
-const StartValue QuitAtStart(HasQuit, IsLeaving);
+int64_t LeavingSince = 0;
+int64_t ClosedAt = 0;
+int CloseRequests = 0;
+const StartValue QuitAtStart(HasQuit, IsLeaving, ClosedAt, CloseRequests);
 int HeldButtons = 0;
 
 // A step may take longer than a click, and a touchpad or a remote desktop lets go at once. So that a step
@@ -111,12 +118,17 @@ void Runner_ResendWindowIcons() {
 namespace {
 
 void Quit() {
+    if (!IsLeaving) LeavingSince = Host_Microseconds();
     HasQuit = IsLeaving = true;
     GameRunning = false;
 }
 
 void Close() {
+    constexpr int64_t A_MOMENT = 1'000'000;
     OutputConsole.Output("###game_end###254\n");
+    // After a double click, the step may have come to its end before the second request arrives.
+    const int64_t before = std::exchange(ClosedAt, Host_Microseconds());
+    if (IsLeaving || ClosedAt - before > A_MOMENT) ++CloseRequests;
     Quit();
 }
 
@@ -269,5 +281,23 @@ void Runner_ShowMessage(const char* text) {
 
 bool Runner_HasQuit() { return HasQuit; }
 bool Runner_IsLeaving() { return IsLeaving; }
-void Runner_BeginLastEvents() { IsLeaving = false; }
+void Runner_BeginLastEvents() {
+    IsLeaving = false;
+    CloseRequests = std::min(CloseRequests, 1); // the others have found a step that did end
+}
+
+// Who clicks twice while a level loads, or holds down Alt+F4, still gets what the game saves at its end. So
+// the step has a while to come to its own.
+void Runner_EndHangingGame() {
+    constexpr int64_t PATIENCE = 3'000'000;
+    if (!IsLeaving || CloseRequests < 2 || Host_Microseconds() - LeavingSince < PATIENCE) return;
+    LeavingSince = Host_Microseconds(); // the game's own handler of errors may hang as well
+    ErrorDialogsEnabled = false;        // the player has said that he is done
+    try {
+        Error_ReportFatal("This code went on without end until the player had closed the window twice");
+    } catch (const WZZVLException& error) {
+        Host_Exit(Exception_Report(error.Value())); // no handler further out may go on from here
+    }
+}
+
 bool Runner_TakeUserResize() { return std::exchange(ResizedByUser, false); }

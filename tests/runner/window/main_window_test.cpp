@@ -2,12 +2,16 @@
 #include "runner/window/main_window.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "graphics/window/window_services.h"
 #include "host/desktop/events.h"
+#include "host/os/clock.h"
 #include "input/input_state.h"
 #include "rollback/upcalls.h"
+#include "script/builtin_functions.h"
 #include "support/played_game.h"
+#include "support/script_pieces.h"
 
 namespace {
 
@@ -119,4 +123,56 @@ TEST(MainWindow, ClicksThatEndBeforeTheStepDoesAreSeenByTheNext) {
     frame();
     EXPECT_EQ(frame(), "released");
     Run_SetStepHook(nullptr);
+}
+
+namespace {
+
+constexpr HostEvent CLOSE{.kind = HostEventKind::close};
+int SecondsLeft = 0, RequestsLeft = 0;
+
+// An event that goes on for so many seconds. In each of the first ones the player asks to close the window.
+void PlayBusyEvent(const std::string& event, int seconds, int requests) {
+    SecondsLeft = seconds;
+    RequestsLeft = requests;
+    const std::string again = "again:\n" + pieces::Call("sqrt", {0}).As('b') + "bt again\n";
+    packer::GameBuilder game = EmptyGame();
+    game.objects = {
+        {.name = "obj",
+         .events = {{event, pieces::Try({again}, pieces::Self("error"), {Note("caught")}) + Note("done")}}}};
+    game.rooms[0].layers = {{.name = "Instances", .instances = {{"obj"}}}};
+    PlayedGame played(game);
+    Function_Replace("sqrt", [](RValue& result, CInstance*, CInstance*, int, RValue*) {
+        static int rounds = 0;
+        if (++rounds % 5000 == 0) { // the window is served more often than that
+            Host_Sleep(1'000'000);
+            if (RequestsLeft-- > 0) Runner_TakeEvent(CLOSE);
+            --SecondsLeft;
+        }
+        result = RValue::Bool(SecondsLeft > 0);
+    });
+    if (event != "Step") Runner_TakeEvent(CLOSE);
+    played.Frames(1);
+    EXPECT_FALSE(GameRunning);
+    Runner_BeginLastEvents();
+    Run_EndGame();
+    EXPECT_EQ(PlayedGame::TakeNotes(), "done") << event;
+}
+
+} // namespace
+
+TEST(ClosingAGame, WaitsForWhatTakesLong) {
+    PlayBusyEvent("Step", 20, 1);
+    PlayBusyEvent("Step", 2, 2);
+    PlayBusyEvent("GameEnd", 20, 0);
+}
+
+TEST(ClosingAGame, EndsOneThatHangsWhenThePlayerAsksAgain) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto play = [](const char* event, int requests) {
+        dup2(STDERR_FILENO, STDOUT_FILENO); // where the test looks
+        PlayBusyEvent(event, 1000, requests);
+    };
+    EXPECT_EXIT(play("Step", 2), testing::ExitedWithCode(1),
+                "ERROR!!! ::(.*\n)*of  Step Event0\nfor object obj:(.*\n)* at zvl_Object_obj_Step_0 ");
+    EXPECT_EXIT(play("GameEnd", 1), testing::ExitedWithCode(1), "of Other Event: Game End\nfor object obj:");
 }
