@@ -65,24 +65,47 @@ void VM_CheckPendingReads(VMExecFrame& frame, const VMStep* step) {
 
 namespace {
 
+void AppendCaller(std::string& text, const VMCallView& call) {
+    if (!call.entry) return; // a debugger's
+    const int line = Debug_GetSourceLine(Debug_FindLineEntry(call.entry->lineTable.get(), call.position),
+                                         call.entry->source);
+    text.append(" called from ").append(call.entry->Name());
+    if (line >= 0) text.append(" (line ").append(std::to_string(line)).append(")");
+    text += '\n';
+}
+
 // Some games catch hundreds of errors in a frame, so this is one text and not many.
 std::string DescribeCallers() {
     VMCallView calls[20]; // whoever has more of them, is lost in a recursion
     const size_t count = VM_Calls(calls);
     std::string callers;
     callers.reserve(count * 64);
-    for (const VMCallView& call : std::span(calls, count).subspan(std::min<size_t>(count, 1))) {
-        if (!call.entry) continue; // a debugger's
-        const int line = Debug_GetSourceLine(Debug_FindLineEntry(call.entry->lineTable.get(), call.position),
-                                             call.entry->source);
-        callers.append(" called from ").append(call.entry->Name());
-        if (line >= 0) callers.append(" (line ").append(std::to_string(line)).append(")");
-        callers += '\n';
-    }
+    for (const VMCallView& call : std::span(calls, count).subspan(std::min<size_t>(count, 1)))
+        AppendCaller(callers, call);
     return callers;
 }
 
 } // namespace
+
+std::string VM_DescribeCircle() {
+    constexpr size_t LONGEST = 100, MOST_TO_NAME = 10;
+    VMCallView calls[LONGEST];
+    const size_t count = VM_Calls(calls);
+    // The innermost functions may have no part in it.
+    for (size_t first = 0; first < count; ++first) {
+        size_t last = first + 1;
+        while (last < count && calls[last].entry != calls[first].entry)
+            ++last;
+        if (last == count || !calls[first].entry) continue;
+        // Its own line is where it was when there was no room left, not where it goes on in the circle.
+        std::string circle = "Functions call each other without end:\n ";
+        circle.append(calls[first].entry->Name()).append("\n");
+        for (size_t i = first + 1; i <= std::min(last, first + MOST_TO_NAME); ++i)
+            AppendCaller(circle, calls[i]);
+        return circle;
+    }
+    return "";
+}
 
 bool VM_DescribeRunningCode(RunningCode& out) {
     if (!VM_CurrentFrame) return false;

@@ -62,17 +62,19 @@ void VMBuiltinArguments::MakeReady(int places) {
 }
 
 void VM_ReportStackOverflow(const char* name) {
-    const char* running = name ? name : "";
+    const std::string running = name ? name : "", circle = VM_DescribeCircle();
     static constexpr char NOTICE[] = "Stack Overflow detected!!! exiting...";
     puts(NOTICE);
     fflush(stdout);
+    OutputConsole.Output("%s", circle.c_str());
     Host_WriteToDebugger(NOTICE);
     Error_SaveFiles();
     if (Host_DialogsAllowed()) {
-        Host_ShowMessage({.caption = "Stack overflow...", .text = running});
+        Host_ShowMessage(
+            {.caption = "Stack overflow...", .text = running + (circle.empty() ? "" : "\n\n" + circle)});
     } else {
         try {
-            Error_Raise("Stack overflow detected - %s", running);
+            Error_Raise("Stack overflow detected - %s", running.c_str());
         } catch (const WZZVLException& error) {
             OutputConsole.Output("%s\n", error.what()); // no handler of the game could go on from here
         }

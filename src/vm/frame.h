@@ -6,6 +6,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "script/code.h"
@@ -190,6 +191,8 @@ inline void VM_FinishRun(VMExecFrame& frame, const RValue& result, bool keepsRes
     RValue_Free(*frame.result);
     VM_CopyValue(*frame.result, result);
 }
+// Which functions call each other without end, as lines of a report; empty when none comes twice.
+std::string VM_DescribeCircle();
 // Ends the process, with a word to the player or the log.
 [[noreturn]] void VM_ReportStackOverflow(const char* name);
 // The entry's code in the form that fits the call, translated if need be. Null when there is nothing to run.

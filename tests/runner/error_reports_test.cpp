@@ -1,6 +1,10 @@
 // What error reports say about the place where game code fails.
-#include <gmock/gmock.h>
+#include <iostream>
 
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "host/desktop/dialogs.h"
 #include "room/cameras/cameras.h"
 #include "room/layers/layers.h"
 #include "room/live_room.h"
@@ -60,6 +64,33 @@ TEST(ErrorReports, NameTheCallers) {
     EXPECT_THAT(played.FrameNotes(),
                 HasSubstr("<unknown source line>\n called from zvl_Script_between\n called from "
                           "zvl_Object_obj_Step_0"));
+}
+
+TEST(ErrorReports, NameTheFunctionsThatCallEachOtherWithoutEnd) {
+    struct PrintedDialogs final : HostDialogs {
+        PrintedDialogs() { Host_ReplaceDialogs(this); }
+        int ShowMessage(const HostMessage& message) override {
+            std::cout << message.caption << ": " << message.text << std::endl;
+            return 0;
+        }
+        HostAnswer Ask(const HostQuestion&) override { return {}; }
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto play = [] {
+        dup2(STDERR_FILENO, STDOUT_FILENO); // where the test looks
+        packer::GameBuilder game{.debugInformation = true};
+        game.scripts = {{"helper", "exit.i"},
+                        {"endless", "call.i helper 0\npopz.v\ncall.i endless 0\npopz.v"}};
+        game.objects = {{.name = "obj", .events = {{"Step", "call.i endless 0\npopz.v"}}}};
+        game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
+        PlayedGame played(game);
+        PrintedDialogs dialogs;
+        played.Frames(1);
+    };
+    const std::string circle = "Functions call each other without end:\n zvl_Script_endless\n called from "
+                               "zvl_Script_endless \\(line 3\\)\n";
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1),
+                circle + ".*Stack overflow...: zvl_Script_[a-z]*\n\n" + circle);
 }
 
 // Nothing of an event may be made up.
