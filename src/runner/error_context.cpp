@@ -1,4 +1,6 @@
 // What error reports ask of the running game, and what follows from an error.
+#include <span>
+
 #include "graphics/shaders/shaders.h"
 #include "object/events.h"
 #include "object/objects.h"
@@ -8,14 +10,26 @@
 #include "runner/window/main_window.h"
 #include "script/reports/running_part.h"
 #include "script/upcalls.h"
+#include "vm/debugging/debugging.h"
 
 namespace {
+
+// A struct's method works for the instance that has called it.
+const CInstance* NearestInstance() {
+    VMCallView calls[20];
+    for (const VMCallView& call : std::span(calls, VM_Calls(calls)))
+        if (const CInstance* instance = Object_AsInstance(call.self)) return instance;
+    return nullptr;
+}
 
 // Some code runs outside of events, as the code that a room gives one of its instances does. Then the
 // instance tells which object it is about.
 void DescribeObject(RunningEvent& event, WZObjectBase* self) {
     if (Object_Get(EventObject) && !PartScope::IsInnermost()) {
         event.subject = Object_GetName(EventObject);
+        const CInstance* instance = NearestInstance();
+        if (instance && instance->object_index != EventObject)
+            event.caller = Object_GetName(instance->object_index);
         return;
     }
     const CInstance* instance = Object_AsInstance(self);

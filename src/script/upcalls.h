@@ -97,6 +97,7 @@ struct RunningEvent {
     int number = 0;
     std::string part;    // what runs outside of events; else empty
     std::string subject; // the name of the object, room, shader or timeline; empty where there is none
+    std::string caller;  // the object of the instance, where its event is that of another one; else empty
     bool fragmentShader = false;
 };
 // `self` is whose code runs, null when that is not known.

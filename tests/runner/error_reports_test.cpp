@@ -11,7 +11,10 @@
 #include "script/reports/running_part.h"
 #include "script/scripts.h"
 #include "support/played_game.h"
+#include "support/script_pieces.h"
 
+using testing::AllOf;
+using testing::EndsWith;
 using testing::HasSubstr;
 
 namespace {
@@ -52,7 +55,9 @@ TEST(ErrorReports, NameWhatWasGoingOn) {
                           "obj_child.missing("));
     EXPECT_THAT(start, HasSubstr("FATAL ERROR in Room Creation Code for room room_start\n\n\nVariable "));
     EXPECT_THAT(start, HasSubstr("\n at zvl_Room_room_start_Create (line -1) - <unknown source line>\n"));
-    EXPECT_THAT(played.FrameNotes(), HasSubstr("of  Step Event0\nfor object obj_parent:\n\n\nVariable "));
+    EXPECT_THAT(played.FrameNotes(),
+                AllOf(HasSubstr("of  Step Event0\nfor object obj_parent:\n\n\nVariable "),
+                      EndsWith("\n for an instance of obj_child")));
 }
 
 TEST(ErrorReports, NameTheCallers) {
@@ -62,8 +67,22 @@ TEST(ErrorReports, NameTheCallers) {
     game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     PlayedGame played(game);
     EXPECT_THAT(played.FrameNotes(),
-                HasSubstr("<unknown source line>\n called from zvl_Script_between\n called from "
-                          "zvl_Object_obj_Step_0"));
+                EndsWith("<unknown source line>\n called from zvl_Script_between\n called from "
+                         "zvl_Object_obj_Step_0"));
+}
+
+TEST(ErrorReports, NameTheInstanceBehindAStructInAnInheritedEvent) {
+    using namespace pieces;
+    packer::GameBuilder game;
+    game.scripts = {{"failing", FAIL}};
+    game.objects = {
+        {.name = "obj_parent",
+         .events = {{"Step", Do(CallValue(Call("method", {Call("@@NewObject@@"), Function("failing")})))}}},
+        {.name = "obj_child", .parent = "obj_parent"}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj_child"}}}}}};
+    PlayedGame played(game);
+    EXPECT_THAT(played.FrameNotes(),
+                AllOf(HasSubstr("\nfor object obj_parent:\n"), EndsWith("\n for an instance of obj_child")));
 }
 
 TEST(ErrorReports, NameTheFunctionsThatCallEachOtherWithoutEnd) {

@@ -97,6 +97,7 @@ void Error_ReportFatal(const char* message) {
     const ErrorPlace place = interpreted ? PlaceOfInterpretedCode(running) : PlaceOfCompiledCode();
     std::string report = ReportHead(event, action, text);
     if (interpreted) report += "\n" + place.text;
+    if (!event.caller.empty()) report += " for an instance of " + event.caller + "\n";
     report.resize(std::min(report.size(), LONGEST_REPORT));
 
     RValue exception = {};
