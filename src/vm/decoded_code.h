@@ -13,10 +13,19 @@
 
 class CCode;
 
+// A value on the stack that an instruction cannot take.
+struct VMWrongValue {
+    int width = 0;     // in bytes
+    int origin = -1;   // the instruction that left it there; -1 when there may be several
+    int argument = -1; // which one of a call it is
+};
+
 // Where code is not what an instruction stream must be.
 struct VMDamage {
     const char* what;
     int position;
+    int wantedType = -1;     // for whoever explains it to the code's author: the type that a value must have
+    VMWrongValue value = {}; // ... and the value that has another one
 };
 
 // As a runtime error. An entry is named that does not run yet; of running code the report tells by itself.
@@ -73,3 +82,6 @@ void VM_DeleteRetiredCode();
 
 // Translates the function that begins at `function.start`. Throws VMDamage.
 void VM_Translate(VMFunction& function);
+// The same for code that is checked and does not run: also throws what would be an error only when the code
+// comes to it, but surely then.
+void VM_CheckTranslation(VMFunction& function);

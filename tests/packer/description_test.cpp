@@ -287,6 +287,7 @@ TEST_F(Description, SaysWhichLineIsWrong) {
          "game.txt:4: There is no function draw_txt"},
         {"[game]\nlayers = no\n[object a]\non = Step\n    call.i draw_flush 0\n    call.i gpu_push_state 0",
          "game.txt:6: A game with 'layers = no' has no function gpu_push_state"},
+        {"[object a]\non = Step\n    call.i b 0\n    function b", "game.txt:3: There is no function b"},
         {"[game]\nlayers = no\n[script gc_collect]\n[object a]\non = Step\n    call.i gc_collect 0", ""},
         {"[object a]\non = Step\n    push.v builtin.mouse_z",
          "game.txt:3: The engine has no variable 'mouse_z'"},

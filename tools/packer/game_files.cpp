@@ -6,6 +6,7 @@
 #include <fstream>
 #include <unistd.h>
 
+#include "packer/chunks/game_packer.h"
 #include "packer/data_writer.h"
 
 namespace packer {
@@ -43,13 +44,12 @@ void WriteFile(const std::filesystem::path& path, const std::vector<uint8_t>& by
     std::ofstream stream(unfinished, std::ios::binary);
     stream.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     stream.close();
-    if (!stream) {
+    if (!stream || std::rename(unfinished.c_str(), path.c_str()) != 0) {
         const std::string reason = std::strerror(errno);
         std::error_code missing;
         std::filesystem::remove(unfinished, missing); // it may be what fills the disk
         throw PackError("Cannot write " + path.string() + ": " + reason);
     }
-    std::filesystem::rename(unfinished, path);
 }
 
 // Error reports would quote the lines of the game as it was.
@@ -61,13 +61,17 @@ void RemoveOldLines(const std::filesystem::path& debugFile) {
 
 } // namespace
 
-void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile) {
+void WriteGameFiles(const GameBuilder& game, const std::filesystem::path& dataFile, GameCheck check) {
+    GamePacker packer(game);
+    std::vector<uint8_t> packed = packer.Pack();
+    if (check) check(packed, packer.Code());
     std::vector<Output> outputs;
     for (SideFile& file : game.PackSideFiles())
         outputs.push_back({dataFile.parent_path() / file.name, std::move(file.bytes)});
     const auto debugFile = std::filesystem::path(dataFile).replace_extension(".wzdebug");
-    if (game.debugInformation) outputs.push_back({debugFile, game.PackDebugInformation()});
-    outputs.push_back({dataFile, game.Pack()});
+    const bool hasLines = game.debugInformation && game.compiledFunctions.empty() && debugFile != dataFile;
+    if (hasLines) outputs.push_back({debugFile, packer.PackDebugInformation()});
+    outputs.push_back({dataFile, std::move(packed)});
     for (const Output& output : outputs)
         CheckPlace(output, game.sources);
     for (const Output& output : outputs)

@@ -117,7 +117,7 @@ class Assembler {
             if (!line.AtEnd()) Assemble(line);
             if (std::ssize(code.bytes) > offset)
                 code.lineTable.insert(code.lineTable.end(), {offset, character});
-            character += std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; }) + 1;
+            character += CountCharacters(text) + 1;
         }
         code.source = listing.text;
         FinishFunction();

@@ -1,5 +1,6 @@
 #include "packer/listing_line.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 
@@ -54,6 +55,11 @@ bool ListingLine::Take(const std::string& word) {
     if (Peek() != word) return false;
     ++next;
     return true;
+}
+
+int32_t CountCharacters(const std::string& text) {
+    const auto begins = [](char byte) { return (byte & 0xC0) != 0x80; };
+    return static_cast<int32_t>(std::ranges::count_if(text, begins));
 }
 
 bool IsWholeNumber(const std::string& word) {

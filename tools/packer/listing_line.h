@@ -34,5 +34,6 @@ class ListingLine {
 };
 
 bool IsWholeNumber(const std::string& word); // of any size
+int32_t CountCharacters(const std::string& text);
 
 } // namespace packer

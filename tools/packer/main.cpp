@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <exception>
 
+#include "packer/checks/code_check.h"
 #include "packer/data_writer.h"
 #include "packer/description/description.h"
 #include "packer/game_files.h"
@@ -14,7 +15,7 @@ int main(int argumentCount, char** arguments) {
     try {
         const packer::GameBuilder game = packer::ReadDescription(arguments[1]);
         if (game.rooms.empty()) throw packer::PackError("A game needs a [room] to begin in");
-        packer::WriteGameFiles(game, arguments[2]);
+        packer::WriteGameFiles(game, arguments[2], packer::CheckCode);
         return 0;
     } catch (const std::exception& fault) {
         std::fprintf(stderr, "%s\n", fault.what());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "audio/audio_groups.h"
@@ -218,6 +219,19 @@ bool ReadChunk(const DataChunk& chunk, const ByteReader& file) {
 }
 
 } // namespace
+
+bool LoadCodeChunks(uint8_t* image, size_t size) {
+    // Functions are found by their names, and so the scripts and extensions must be known.
+    constexpr std::string_view NEEDED[] = {"EXTN", "SCPT", "FUNC", "CODE"};
+    try {
+        const ByteReader file(image, size, "data file");
+        for (const DataChunk& chunk : OpenImage(image, size))
+            if (std::ranges::count(NEEDED, chunk.kind)) ReadChunk(chunk, file);
+        return true;
+    } catch (const DamagedData& damage) {
+        return Fail(damage);
+    }
+}
 
 bool LoadGameChunks(uint8_t* image, size_t size) {
     StartupConsole.Output("initialise everything! %p, %u\n", static_cast<void*>(image),

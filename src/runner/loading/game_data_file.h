@@ -18,5 +18,7 @@
 bool Code_Load(uint8_t* image, size_t size);
 // Second pass. False when the game cannot start.
 bool LoadGameChunks(uint8_t* image, size_t size);
-// Why the last of the two failed, for the player; empty when the log has said it.
+// In place of the second pass, for whoever looks at a game's code and does not play it.
+bool LoadCodeChunks(uint8_t* image, size_t size);
+// Why the last of them failed, for the player; empty when the log has said it.
 extern std::string GameDataFault;

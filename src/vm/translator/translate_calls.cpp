@@ -82,10 +82,10 @@ VMStepKind AdoptQuickForm(VMBuiltinSite& site, const QuickForm& form) {
 } // namespace
 
 int VMTranslator::EmitBuiltinCall(int id, int count) {
-    if (count > static_cast<int>(stack.size())) Fail("a call with more arguments than there are");
+    if (count > static_cast<int>(stack.size())) Fail(MISSING_ARGUMENTS);
     std::vector<VMItem> arguments;
     for (int index = 0; index < count; ++index) {
-        if (stack.back().width != 16) Fail("an argument that is no variable");
+        CheckWidth(stack.back(), VMTYPE_VARIABLE, NO_VARIABLE, index);
         arguments.push_back(Pop(VMTYPE_VARIABLE));
     }
     SettleForEffects();
@@ -271,7 +271,7 @@ void VMTranslator::TranslatePushEnv() {
 void VMTranslator::TranslatePopEnv() {
     const VMInstruction instruction = code.At(position);
     if (stack.empty() || stack.back().width != WITH_RECORD_WIDTH)
-        Fail("the end of a with-block that was not begun");
+        FailOverTop("the end of a with-block that was not begun");
     MaterialiseAll();
     const int record = TemporarySlot(stack.back().home);
     if ((instruction.word >> 16 & 0xFF) == 0xF0) {

@@ -270,6 +270,7 @@ void VMTranslator::TranslateConversion() {
             Emit(type == VMTYPE_INT32 ? VMStepKind::JUMP_POSITIVE : VMStepKind::JUMP_TRUTH, 0, b, 0, flags));
     }
     stack.push_back(Converted(operand, type, target));
+    stack.back().position = position;
 }
 
 // The item as one of the other type. What needs no work costs nothing; the rest is done in its home.
@@ -530,7 +531,7 @@ int VMTranslator::ItemsOfBytes(int bytes, int skipped) const {
         bytes -= stack[place].width;
         ++count;
     }
-    if (bytes < 0) Fail("an instruction that takes half a value from the stack");
+    if (bytes < 0) Fail(HALF_A_VALUE);
     return count;
 }
 
@@ -613,6 +614,6 @@ void VMTranslator::TranslateDiscard() {
     if (type > VMTYPE_STRING) return;
     SettleForEffects(); // a variable without a value is an error even here
     const VMItem item = PopItem();
-    if (item.width != VM_ItemWidth(type)) Fail("an instruction that takes half a value from the stack");
+    CheckWidth(item, type);
     Discard(item);
 }

@@ -351,7 +351,7 @@ int VMTranslator::IndexOperand(VMItem& index, int& flags) {
 // An array, or a reference to one.
 VMItem VMTranslator::PopContainer() {
     const VMItem container = PopItem();
-    if (container.width != 16) Fail("an instruction that takes half a value from the stack");
+    CheckWidth(container, VMTYPE_VARIABLE);
     return container;
 }
 

@@ -14,13 +14,23 @@ constexpr int MOST_HOPS = 4; // from jump to jump; they may lead in a circle
 
 struct LocalsObjectNeeded {};
 
-void TranslateUntilSettled(VMFunction& function) {
+void TranslateUntilSettled(VMFunction& function, void (VMTranslator::*run)()) {
     VMSetLocals setLocals;
     if (function.watchers.debugger) setLocals.Distrust(); // the debugger may do anything to a local
     do {
         function.Clear();
-        VMTranslator(function, setLocals).Run();
+        VMTranslator translator(function, setLocals);
+        (translator.*run)();
     } while (setLocals.EndPass());
+}
+
+void Translate(VMFunction& function, void (VMTranslator::*run)()) {
+    try {
+        TranslateUntilSettled(function, run);
+    } catch (LocalsObjectNeeded) {
+        function.localsInObject = true;
+        TranslateUntilSettled(function, run);
+    }
 }
 
 // Whether the instruction leaves alone what lies below its operands, and changes none of them in place.
@@ -32,14 +42,9 @@ bool OnlyReads(VMInstruction instruction) {
 
 } // namespace
 
-void VM_Translate(VMFunction& function) {
-    try {
-        TranslateUntilSettled(function);
-    } catch (LocalsObjectNeeded) {
-        function.localsInObject = true;
-        TranslateUntilSettled(function);
-    }
-}
+void VM_Translate(VMFunction& function) { Translate(function, &VMTranslator::Run); }
+
+void VM_CheckTranslation(VMFunction& function) { Translate(function, &VMTranslator::RunChecked); }
 
 void VMTranslator::NeedLocalsObject() const {
     if (!function.localsInObject) throw LocalsObjectNeeded{};
@@ -49,6 +54,16 @@ VMTranslator::VMTranslator(VMFunction& function, VMSetLocals& setLocals)
     : code(*function.code), function(function), setLocals(setLocals) {}
 
 void VMTranslator::Fail(const char* what) const { throw VMDamage{what, position}; }
+
+void VMTranslator::FailOverTop(const char* what) const {
+    if (stack.empty()) Fail(what);
+    throw VMDamage{what, position, -1, {stack.back().width, stack.back().position}};
+}
+
+void VMTranslator::CheckWidth(const VMItem& item, int type, const char* what, int argument) const {
+    if (item.width != VM_ItemWidth(type))
+        throw VMDamage{what, position, type, {item.width, item.position, argument}};
+}
 
 void VMTranslator::Run() {
     function.liveSets.push_back({}); // for steps that cannot be left halfway
@@ -62,6 +77,15 @@ void VMTranslator::Run() {
     AssignSlots();
     const auto leadsToStart = [this](const auto& jump) { return blocks.at(jump.second) == 0; };
     VM_ChooseWays(function.steps, std::ranges::any_of(jumps, leadsToStart));
+}
+
+// Where one guess has failed, another one may have made sense of the instruction.
+void VMTranslator::RunChecked() {
+    understood.resize(code.words.size() + 1);
+    understood.back() = true; // the end, where no instruction stands
+    Run();
+    for (const VMDamage& damage : refused)
+        if (!understood[damage.position / 4]) throw damage;
 }
 
 // A wrong guess can leave ever more on the stack, and must not use up the shapes that the right one needs.
@@ -89,6 +113,7 @@ void VMTranslator::TranslateOrRefuse(const Block& block) {
         blocks.try_emplace(block, static_cast<int>(function.steps.size()));
         StepAt(EmitGeneral(VM_DamageStep)).extra = static_cast<int32_t>(function.damages.size());
         function.damages.push_back(damage.what);
+        refused.push_back(damage);
     }
 }
 
@@ -100,6 +125,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
             VMItem& item = isKnown ? PushConstant(RValue::Int32(shape.knownKind), 4) : Push(shape.width);
             item.isReference = shape.isReference;
             item.finallyBlock = shape.finallyBlock;
+            item.position = -1;
         }
     }
     next = block.first;
@@ -116,6 +142,7 @@ void VMTranslator::TranslateFrom(const Block& block) {
         if (function.watchers.debugger) TranslateTrace();
         if (!OnlyReads(code.At(position))) MaterialiseDuplicates();
         TranslateInstruction();
+        if (!understood.empty()) understood[position / 4] = true;
         FollowConstantCondition();
     }
 }
@@ -136,7 +163,7 @@ bool VMTranslator::JoinBlock(bool begins) {
         JumpTo(StepAt(Emit(VMStepKind::JUMP)), position);
         return false;
     }
-    if (++shapes[position] > MOST_SHAPES) Fail("a stack that grows with every turn of a loop");
+    if (++shapes[position] > MOST_SHAPES) FailOverTop("a stack that grows with every turn of a loop");
     blocks[block] = static_cast<int>(function.steps.size());
     setLocals.Arrive(position, verified);
     verified = setLocals.RelyOn(position);

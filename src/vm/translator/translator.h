@@ -32,7 +32,7 @@ struct VMItem {
     bool isTruth = false;     // surely a bool
     int home = 0;             // how many slots lie below it
     int slot = 0;             // VARIABLE, DUPLICATE
-    int position = 0;         // of the instruction that pushed it
+    int position = 0;         // of the instruction that pushed it; -1 when ways have joined since
     int producer = -1;        // the step that computed it into its home
     int finallyBlock = -1;    // where the block begins, for the exception that has entered one
     RValue constant = RValue::Undefined();
@@ -54,6 +54,10 @@ int VM_ItemWidth(int type); // on the value stack; 0 for what takes no room ther
 constexpr int FIRST_TEMPORARY = 0x4000;
 constexpr int MOST_SLOTS = FIRST_TEMPORARY / 2 - 16; // of locals and intermediate values each
 constexpr int TemporarySlot(int home) { return -FIRST_TEMPORARY - home; }
+constexpr char HALF_A_VALUE[] = "an instruction that takes half a value from the stack",
+               NO_VARIABLE[] = "an argument that is no variable",
+               MISSING_ARGUMENTS[] = "a call with more arguments than there are";
+
 // An operand that takes no room on the stack still needs a home, away from those of the other operands.
 constexpr int SPARE_HOMES = 6;
 
@@ -64,6 +68,7 @@ class VMTranslator {
   public:
     VMTranslator(VMFunction& function, VMSetLocals& setLocals);
     void Run();
+    void RunChecked(); // throws what VM_CheckTranslation does
 
   private:
     struct ItemShape {
@@ -91,6 +96,8 @@ class VMTranslator {
     Shape CurrentShape() const;
     static void Add(Shape& shape, ItemShape item);
     [[noreturn]] void Fail(const char* what) const;
+    [[noreturn]] void FailOverTop(const char* what) const; // of the stack, which is in the way
+    void CheckWidth(const VMItem& item, int type, const char* what = HALF_A_VALUE, int argument = -1) const;
     void NeedLocalsObject() const; // begins anew with locals that other code can reach
 
     // --- the stack (translator_stack.cpp) ---
@@ -222,6 +229,9 @@ class VMTranslator {
     int deepest = 0;
     bool repeatsHead = false; // the beginning of a loop is being translated again, at the loop's end
     bool hasForked = false;   // some blocks are guesses, which need not make sense
+
+    std::vector<bool> understood;  // by word: what was translated at least once; empty unless it is checked
+    std::vector<VMDamage> refused; // what TranslateOrRefuse has left to the running code
 
     std::map<Block, int> blocks; // the step where each begins
     std::map<int, int> shapes;   // by position: how many there were

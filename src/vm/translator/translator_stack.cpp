@@ -127,17 +127,16 @@ VMItem VMTranslator::Pop(int type) {
         return nothing;
     }
     VMItem item = PopItem();
-    if (item.width != width) Fail("an instruction that takes half a value from the stack");
+    CheckWidth(item, type);
     if (item.isReference) EmitGeneral(VM_DereferenceStep, TemporarySlot(item.home));
     item.isReference = false;
     return item;
 }
 
 void VMTranslator::PopArguments(int count) {
-    if (count < 0 || count > static_cast<int>(stack.size()))
-        Fail("a call with more arguments than there are");
+    if (count < 0 || count > static_cast<int>(stack.size())) Fail(MISSING_ARGUMENTS);
     for (size_t i = stack.size() - count; i < stack.size(); ++i) {
-        if (stack[i].width != 16) Fail("an argument that is no variable");
+        CheckWidth(stack[i], VMTYPE_VARIABLE, NO_VARIABLE, static_cast<int>(stack.size() - 1 - i));
         if (stack[i].isReference) EmitGeneral(VM_DereferenceStep, TemporarySlot(stack[i].home));
         stack[i].isReference = false;
         Materialise(stack[i]);

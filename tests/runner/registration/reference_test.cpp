@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <regex>
 #include <set>
 #include <string>
@@ -10,8 +11,8 @@
 
 #include <gmock/gmock.h>
 
+#include "runner/registration/argument_counts.h"
 #include "runner/registration/function_order.h"
-#include "runner/registration/function_tables.h"
 #include "script/variable_order.h"
 #include "support/data_folder.h"
 
@@ -64,41 +65,10 @@ Entries ReadPages(const fs::path& folder) {
     return entries;
 }
 
-// Game code can ask for the count in the table, so it stays, though these take another one.
-const std::set<std::string> COUNTED_WRONGLY = {"mp_grid_to_ds_grid",
-                                               "show_error",
-                                               "game_get_speed",
-                                               "gc_get_target_frame_time",
-                                               "url_get_domain",
-                                               "draw_roundrect_ext",
-                                               "draw_roundrect_color_ext",
-                                               "draw_roundrect_colour_ext",
-                                               "gpu_get_tex_max_aniso",
-                                               "gpu_get_tex_max_aniso_ext",
-                                               "shader_reset",
-                                               "font_get_uvs",
-                                               "skeleton_skin_set",
-                                               "skeleton_skin_get",
-                                               "skeleton_attachment_get",
-                                               "physics_particle_group_circle",
-                                               "physics_particle_group_box",
-                                               "physics_particle_group_polygon",
-                                               "physics_particle_group_add_point",
-                                               "audio_free_play_queue",
-                                               "audio_get_listener_info",
-                                               "audio_play_in_sync_group",
-                                               "rollback_define_mock_input",
-                                               "rollback_leave_game",
-                                               "rollback_join_game"};
-
 } // namespace
 
 TEST(Reference, HasALineForAllThatGamesCanUse) {
     Entries entries = ReadPages(fs::path(Test_DataFolder()) / "../../../docs/functions");
-    std::map<std::string, int> counts;
-    for (BuiltinTable table : Function_Tables())
-        for (const BuiltinRow& row : table)
-            counts[row.name] = row.argumentCount;
 
     const auto take = [&entries](const std::string& name) {
         auto found = entries.extract(name);
@@ -111,10 +81,10 @@ TEST(Reference, HasALineForAllThatGamesCanUse) {
             functions.insert(function.name);
     for (const std::string& name : functions) {
         const Entry entry = take(name);
-        const auto count = counts.find(name);
-        if (count == counts.end() || count->second < 0 || COUNTED_WRONGLY.contains(name)) continue;
-        EXPECT_TRUE(entry.fewest <= count->second && count->second <= entry.most)
-            << name << " takes " << count->second << " arguments";
+        const std::optional<ArgumentCounts> counts = Function_ArgumentCounts(name);
+        if (!counts) continue;
+        EXPECT_TRUE(counts->fewest <= entry.fewest && entry.most <= counts->most)
+            << name << " takes " << counts->fewest << " to " << counts->most << " arguments";
     }
     const VariableOrder order = Variable_Order();
     for (const std::vector<VariableName>& names : {order.ofInstances, order.ofTheGame})

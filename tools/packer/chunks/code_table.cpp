@@ -16,6 +16,7 @@ namespace {
 constexpr uint32_t FUNCTION_BITS = 0xFFFFFFFF, VARIABLE_BITS = 0x07FFFFFF;
 constexpr uint32_t OPERAND_AFTER_WORD = 4;
 constexpr int SELF = -1;
+constexpr char SCRIPT_PREFIX[] = "zvl_Script_";
 
 uint32_t WordAt(const std::vector<uint8_t>& bytes, size_t offset) {
     uint32_t word;
@@ -34,13 +35,6 @@ const FunctionName* FindBuiltInFunction(const std::string& name) {
     }();
     const auto found = functions.find(name);
     return found == functions.end() ? nullptr : found->second;
-}
-
-bool HasWord(const std::string& text, const std::string& word) {
-    ListingLine line("", text);
-    while (!line.AtEnd())
-        if (line.Word() == word) return true;
-    return false;
 }
 
 void SetWord(std::vector<uint8_t>& bytes, size_t offset, uint32_t word) {
@@ -65,7 +59,7 @@ CodeTable::CodeTable(const GameBuilder& game, DataWriter& writer, const Resource
 
 // Code calls scripts by the names that their developer gave them.
 std::string CodeTable::StoredFunctionName(const std::string& name) const {
-    return scripts.count(name) ? "zvl_Script_" + name : name;
+    return scripts.count(name) ? SCRIPT_PREFIX + name : name;
 }
 
 int CodeTable::Find(const std::string& name, const Listing& listing) {
@@ -126,14 +120,16 @@ void CodeTable::WriteDebugChunks(DataWriter& debugFile) const {
 void CodeTable::CheckFunctions(size_t stream) const {
     if (places[stream].file.empty()) return;
     for (const NamedOperand& use : streams[stream].functions) {
-        if (scripts.contains(use.name) || entryNumbers.contains(use.name) ||
-            extensionFunctions.contains(use.name))
-            continue;
+        const bool isStoredName = use.name.starts_with(SCRIPT_PREFIX) &&
+                                  scripts.contains(use.name.substr(std::size(SCRIPT_PREFIX) - 1));
+        if (scripts.contains(use.name) || isStoredName || extensionFunctions.contains(use.name)) continue;
         const FunctionName* function = FindBuiltInFunction(use.name);
-        if (!function) throw PackError(LineOf(use.name, stream) + "There is no function " + use.name);
-        if (!layers && function->condition == FunctionCondition::layerGames)
-            throw PackError(LineOf(use.name, stream) + "A game with 'layers = no' has no function " +
-                            use.name);
+        const bool lacksLayers = !layers && function && function->condition == FunctionCondition::layerGames;
+        if (function && !lacksLayers) continue;
+        throw PackError(
+            LineIn(stream, use.offset).Place() +
+            (lacksLayers ? "A game with 'layers = no' has no function " : "There is no function ") +
+            use.name);
     }
 }
 
@@ -141,19 +137,20 @@ int CodeTable::NumberOf(const NamedOperand& resource, size_t stream) const {
     try {
         return resources.FindAny(resource.name);
     } catch (const PackError& fault) {
-        throw PackError(LineOf(resource.name, stream) + fault.what());
+        throw PackError(LineIn(stream, resource.offset).Place() + fault.what());
     }
 }
 
-// The first one that has the name, for messages.
-std::string CodeTable::LineOf(const std::string& name, size_t stream) const {
-    SourceText place = places[stream];
-    std::istringstream lines(streams[stream].source);
-    std::string text;
-    do
-        ++place.line;
-    while (std::getline(lines, text) && !HasWord(text, name));
-    return place.Place();
+SourceText CodeTable::LineIn(size_t stream, uint32_t offset) const {
+    const AssembledCode& code = streams[stream];
+    int32_t begin = 0; // of the line, as the table has it: in characters
+    for (size_t i = 0; i + 1 < code.lineTable.size() && code.lineTable[i] <= int64_t{offset}; i += 2)
+        begin = code.lineTable[i + 1];
+    SourceText line = places[stream];
+    std::istringstream lines(code.source);
+    for (int32_t character = 0; character <= begin && std::getline(lines, line.text); ++line.line)
+        character += CountCharacters(line.text) + 1;
+    return line;
 }
 
 void CodeTable::JoinStreams() {

@@ -28,6 +28,9 @@ class CodeTable {
     void WriteChunks();                                 // CODE, VARI and FUNC
     void WriteDebugChunks(DataWriter& debugFile) const; // DBGI and SCPT
 
+    // The line of a listing that an instruction of the entry's stream comes from.
+    SourceText LineAt(size_t entry, uint32_t offset) const { return LineIn(entries[entry].code, offset); }
+
   private:
     struct Entry {
         std::string name;
@@ -44,7 +47,7 @@ class CodeTable {
     void JoinStreams();
     void CheckFunctions(size_t stream) const;
     int NumberOf(const NamedOperand& resource, size_t stream) const;
-    std::string LineOf(const std::string& name, size_t stream) const;
+    SourceText LineIn(size_t stream, uint32_t offset) const;
     void LinkUses(Uses& uses, uint32_t operandBits);
     void WriteCode();
     void WriteVariables();

@@ -16,7 +16,9 @@ class GamePacker {
   public:
     explicit GamePacker(const GameBuilder& game);
     std::vector<uint8_t> Pack();
-    std::vector<uint8_t> PackDebugInformation() const; // after Pack
+    // After Pack:
+    std::vector<uint8_t> PackDebugInformation() const;
+    const CodeTable& Code() const { return code; }
 
   private:
     // pack_game.cpp
