@@ -216,9 +216,9 @@ TEST_F(Description, LeavesNoLinesOfAnOlderGame) {
         packer::WriteGameFiles(Read(game + "[room a]\n"), folder / dataFile);
     };
     Write("other.wzdebug", "lines");
-    pack("[game]\ndebug-information = yes\n", "game.win");
-    EXPECT_TRUE(exists(folder / "game.wzdebug"));
     pack("", "game.win");
+    EXPECT_TRUE(exists(folder / "game.wzdebug"));
+    pack("[game]\ndebug-information = no\n", "game.win");
     EXPECT_FALSE(exists(folder / "game.wzdebug"));
     pack("", "game.wzdebug");
     EXPECT_TRUE(exists(folder / "game.wzdebug")) << "this is the game";

@@ -494,7 +494,8 @@ struct GameBuilder {
     // False: a game of the older kind, whose rooms have backgrounds and tiles of their own.
     bool layers = true;
     bool debuggerOff = false;
-    bool debugInformation = false; // whoever writes the data file is to put that beside it
+    // Whoever writes the data file is to put that beside it. Games that are read from a description have it.
+    bool debugInformation = false;
     bool builtInSplash = false;
     bool roamingSaveArea = false;
     Options options;

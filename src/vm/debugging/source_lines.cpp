@@ -15,17 +15,17 @@ namespace {
 
 bool BeginsCharacter(char byte) { return (byte & 0xC0) != 0x80; }
 
-// Line tables count characters, not bytes.
-const char* SkipCharacters(const char* text, int count) {
-    for (; *text && count > 0; ++text)
-        if (BeginsCharacter(text[1])) --count;
-    return text;
-}
-
 struct SourceLine {
     int start; // character of its newline, or 0 for the first
     int number;
     std::shared_ptr<std::string> name; // from a #line mark, or null
+    const char* text;
+};
+
+// Line tables count characters, not bytes.
+struct SourceIndex {
+    std::vector<SourceLine> lines;
+    int characterCount = 0;
 };
 
 // "#line NAME NUMBER" names the lines that follow it and counts them anew.
@@ -41,13 +41,13 @@ bool ReadLineMark(std::string_view text, std::string_view& name, int& number) {
     return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
 }
 
-std::vector<SourceLine> IndexLines(const char* source) {
-    std::vector<SourceLine> lines{{0, 1, nullptr}};
+SourceIndex IndexLines(const char* source) {
+    std::vector<SourceLine> lines{{0, 1, nullptr, source}};
     int character = 0;
     for (const char* at = source; *at; ++at) {
         if (!BeginsCharacter(*at)) continue;
         if (*at == '\n') {
-            SourceLine line{character, lines.back().number + 1, lines.back().name};
+            SourceLine line{character, lines.back().number + 1, lines.back().name, at + 1};
             std::string_view name;
             if (ReadLineMark({at + 1, strcspn(at + 1, "\n")}, name, line.number))
                 line.name = std::make_shared<std::string>(name);
@@ -55,15 +55,15 @@ std::vector<SourceLine> IndexLines(const char* source) {
         }
         ++character;
     }
-    return lines;
+    return {std::move(lines), character};
 }
 
-std::unordered_map<const char*, std::vector<SourceLine>>& Indexes() {
-    static std::unordered_map<const char*, std::vector<SourceLine>> indexes;
+std::unordered_map<const char*, SourceIndex>& Indexes() {
+    static std::unordered_map<const char*, SourceIndex> indexes;
     return indexes;
 }
 
-const std::vector<SourceLine>& LinesOf(const char* source) {
+const SourceIndex& IndexOf(const char* source) {
     const auto [index, isNew] = Indexes().try_emplace(source);
     if (isNew) index->second = IndexLines(source);
     return index->second;
@@ -85,7 +85,7 @@ const LineTableEntry* Debug_FindLineEntry(const VMBuffer* lineTable, int codeOff
 
 int Debug_GetSourceLine(const LineTableEntry* entry, const char* source, std::string* name) {
     if (!entry || !source) return -1;
-    const std::vector<SourceLine>& lines = LinesOf(source);
+    const std::vector<SourceLine>& lines = IndexOf(source).lines;
     auto next = std::upper_bound(lines.begin(), lines.end(), entry->sourceOffset,
                                  [](int offset, const SourceLine& line) { return offset < line.start; });
     if (next == lines.begin()) ++next;
@@ -97,11 +97,13 @@ int Debug_GetSourceLine(const LineTableEntry* entry, const char* source, std::st
 const char* Debug_GetSourceLineText(const LineTableEntry* entry, const char* source) {
     static char text[256];
     if (!entry || !source) return "<unknown source line>";
-    const char* place = SkipCharacters(source, entry->sourceOffset);
-    if (!*place && place != source) --place;
-    const char* start = place;
-    while (start != source && start[-1] != '\n')
-        --start;
+    const auto& [lines, characterCount] = IndexOf(source);
+    const int character = std::min(entry->sourceOffset, characterCount - 1);
+    // A newline belongs to the line that it ends.
+    auto next = std::lower_bound(lines.begin(), lines.end(), character,
+                                 [](const SourceLine& line, int offset) { return line.start < offset; });
+    if (next == lines.begin()) ++next;
+    const char* start = (next - 1)->text;
     const size_t length = std::min(strcspn(start, "\n"), sizeof(text) - 1);
     memcpy(text, start, length);
     text[length] = 0;

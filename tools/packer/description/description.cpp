@@ -67,7 +67,7 @@ class DescriptionReader {
 
     std::string path;
     std::filesystem::path folder;
-    GameBuilder game;
+    GameBuilder game{.debugInformation = true};
     std::string section;
     std::vector<Name> centredSprites;
     bool setsFilters = false; // its code has a word for how smoothly pictures are drawn
