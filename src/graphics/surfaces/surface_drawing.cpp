@@ -90,18 +90,29 @@ struct FreeTexture {
 };
 using TemporaryTexture = std::unique_ptr<TextureD3D, FreeTexture>;
 
+void TakePart(TextureD3D* copy, TextureD3D* picture, const GpuRect& part) {
+    for (TextureD3D* record : {picture, copy})
+        TextureD3D_Prefetch(record);
+    if (picture->gpu && copy->gpu)
+        GR_Device()->Blit(copy->gpu->texture, {0, 0, part.width, part.height}, picture->gpu->texture, part,
+                          false);
+}
+
 TemporaryTexture CopyWhole(TextureD3D* picture) {
     TemporaryTexture copy(
         TextureD3D_Create(picture->width, picture->height, 1, CREATE_TARGET, TEXTURE_RGBA8));
-    for (TextureD3D* record : {picture, copy.get()})
-        TextureD3D_Prefetch(record);
-    const GpuRect all{0, 0, picture->width, picture->height};
-    if (picture->gpu && copy->gpu)
-        GR_Device()->Blit(copy->gpu->texture, all, picture->gpu->texture, all, false);
+    TakePart(copy.get(), picture, {0, 0, picture->width, picture->height});
     return copy;
 }
 
 } // namespace
+
+void GR_Surface_TakePart(int id, int from, const GpuRect& part) {
+    VertexBuilder_Flush();
+    TextureD3D* copy = GR_Texture_GetTexture(GR_Surface_GetTexture(id));
+    TextureD3D* picture = GR_Texture_GetTexture(GR_Surface_GetTexture(from));
+    if (copy && picture) TakePart(copy, picture, part);
+}
 
 void GR_CopyTextureRect(TextureD3D* destination, float x, float y, TextureD3D* source, float sourceX,
                         float sourceY, float width, float height) {

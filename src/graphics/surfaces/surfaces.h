@@ -10,6 +10,7 @@
 
 class IBitmap;
 class TextureD3D;
+struct GpuRect;
 
 extern int NextSurfaceId;
 
@@ -63,6 +64,9 @@ void GR_Surface_DrawTiled(int id, float x, float y, float scaleX, float scaleY, 
 // nothing done, where something else would come out: in a view that scales or turns, with a shader of the
 // game's own or with some colours left out.
 bool GR_Surface_CopyToView(int id, int x, int y);
+
+// Fills a surface of the part's size. The other one may be the current target.
+void GR_Surface_TakePart(int id, int from, const GpuRect& part);
 
 // --- their pixels ---
 // What lies outside the surface is transparent. Null when there is no such surface.

@@ -174,6 +174,14 @@ GpuRect WholeSurface(int surface) {
                  : GpuRect{0, 0, Window_GetWidth(), Window_GetHeight()};
 }
 
+GpuRect Overlap(const GpuRect& first, const GpuRect& second) {
+    const int left = std::max(first.x, second.x), top = std::max(first.y, second.y);
+    const auto right = [](const GpuRect& rectangle) { return int64_t(rectangle.x) + rectangle.width; };
+    const auto bottom = [](const GpuRect& rectangle) { return int64_t(rectangle.y) + rectangle.height; };
+    return {left, top, int(std::min(right(first), right(second)) - left),
+            int(std::min(bottom(first), bottom(second)) - top)};
+}
+
 // --- the host ---------------------------------------------------------------------------------------------
 
 class FilterHost final : public WZObjectBase {
@@ -294,19 +302,18 @@ void FilterHost::FilterLayer() {
     pass.Draw(picture, WholeSurface(picture));
 }
 
+// Other views of the same surface have filters of their own, and this one's neither reads nor changes them.
 void FilterHost::FilterTarget() {
-    const int picture = GR_Surface_GetTarget();
-    const GpuRect whole = WholeSurface(picture);
-    const int filtered = FX_AcquireTempSurface(whole.width, whole.height);
-    if (filtered == NO_SURFACE) return;
-    FX_ReleaseTempSurface(filtered);
+    const int target = GR_Surface_GetTarget();
+    const GpuRect view = CurrentViewport, seen = Overlap(view, WholeSurface(target));
+    if (seen.width < 1 || seen.height < 1) return;
+    const int picture = FX_AcquireTempSurface(seen.width, seen.height);
+    if (picture == NO_SURFACE) return;
+    FX_ReleaseTempSurface(picture);
     const FilterPass pass;
-    UseShader(whole, false);
-    if (!GR_Surface_SetTarget(0, filtered)) return;
-    pass.Draw(picture, whole);
-    GR_Surface_ResetTarget();
-    Shader_Reset();
-    pass.Draw(filtered, CurrentViewport); // other views of the same surface have filters of their own
+    GR_Surface_TakePart(picture, target, seen);
+    UseShader(seen, false);
+    pass.Draw(picture, {view.x - seen.x, view.y - seen.y, view.width, view.height});
 }
 
 } // namespace

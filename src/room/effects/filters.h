@@ -1,6 +1,6 @@
-// Filters: effects that run a shader over a picture. It is either all that has been drawn into the target so
-// far, or the filter's own layer alone, which for that is drawn into a surface first. Filters act in the
-// plain Draw event only.
+// Filters: effects that run a shader over a picture. It is either all that the current view shows so far, or
+// the filter's own layer alone, which for that is drawn into a surface first. Filters act in the plain Draw
+// event only.
 #pragma once
 
 #include <memory>

@@ -33,6 +33,10 @@ packer::GameBuilder GameWithEffects(std::vector<packer::Layer> layers) {
     game.shaders = {
         GreyShader("_filter_grey_shader"),
         SpriteShader("_filter_nothing_shader", "", ""),
+        SpriteShader("_filter_shift_shader", "uniform zv_pSurfaceTexelSize, float2, cb0[0]", R"(
+            mul r1.xy, cb0[0].xyxx, l(8.0, 0.0, 0.0, 0.0)
+            add r1.xy, r1.xyxx, v2.xyxx
+            sample r0.xyzw, r1.xyxx, t0.xyzw, s0)"),
         SpriteShader("_filter_tint_shader", "uniform tint, float4, cb0[0]",
                      "mul r0.xyzw, r0.xyzw, cb0[0].xyzw"),
         SpriteShader("_filter_all_shader", R"(
@@ -160,6 +164,25 @@ TEST(LayerEffects, AFilterThatChangesNothingIsNotSeen) {
             Show(Call("variable_global_get", {"answer"})),
             Show(ArrayOf({blending.source, blending.destination, blending.source, blending.destination})));
     }
+}
+
+TEST(LayerEffects, AFilterOfAllReadsOnlyWhatItsViewShows) {
+    packer::GameBuilder described = GameWithEffects(
+        {{.name = "filter_shift"},
+         {.name = "Things", .sprites = {{.sprite = "spr_picture", .scaleX = 5, .scaleY = 2}}}});
+    SplitWindow(described);
+    PicturedGame game(described);
+    const auto picture = [&](bool isFiltered) {
+        Call("layer_enable_fx", {"filter_shift", isFiltered});
+        game.Frames(2);
+        return game.PictureOf(ApplicationSurface.surface);
+    };
+    const Picture plain = picture(false), shifted = picture(true);
+    for (int y = 0; y < 64; ++y)
+        for (int x = 0; x < 240; ++x) {
+            const int end = x < 160 ? 160 : 240;
+            ASSERT_PRED2(IsNear, shifted.At(x, y), plain.At(std::min(x + 8, end - 1), y)) << x << ", " << y;
+        }
 }
 
 // Maps and mirrors: what lies before a filter must not be looked for where the camera looks.
