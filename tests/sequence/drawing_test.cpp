@@ -151,6 +151,51 @@ TEST(SequenceDrawing, AMaskLeavesNoHoleForTheNextOne) {
     EXPECT_EQ(picture.At(15, 5), picture.At(90, 90));
 }
 
+TEST(SequenceDrawing, ShapesCutAndAreCutLikePictures) {
+    static constexpr int WIDTH = 12, HEIGHT = 8;
+    const auto part = [](float left, float right, int masks = 0) {
+        return packer::VectorShape{.corners = {{left, 0}, {right, 0}, {right, HEIGHT}, {left, HEIGHT}},
+                                   .masks = masks};
+    };
+    const auto clip = [](Track mask, std::vector<Track> subject) {
+        return Clip({std::move(mask)}, std::move(subject));
+    };
+    const Track picture = Box(2, 0, 4, HEIGHT), wide = Box(0, 0, WIDTH, HEIGHT),
+                shape = Sprite("spr_shape", 2, 0), wideShape = Sprite("spr_wide", 0, 0),
+                masked = Sprite("spr_masked", 2, 0);
+    const std::pair<Track, const char*> cases[] = {
+        {clip(picture, {wideShape}), "..####......"},
+        {clip(shape, {wide}), "..####......"},
+        {clip(shape, {wideShape}), "..####......"},
+        // with a mask of their own, which leaves the third and fourth column
+        {clip(masked, {wide}), "....##......"},
+        {clip(Box(0, 0, 5, HEIGHT), {masked}), "....#......."},
+        {clip(picture, {Sprite("spr_masked", 0, 0), Box(5, 0, 4, HEIGHT)}), "..##.#......"},
+        {clip(picture, {clip(masked, {Sprite("spr_masked", 1, 0), wideShape})}), "....##......"},
+        {clip(clip(wide, {masked}), {wideShape}), "....##......"},
+    };
+    std::vector<Track> tracks;
+    for (const auto& [track, seen] : cases) {
+        tracks.push_back(Grouping({track, Steady("position", {0, double(HEIGHT * tracks.size())})}));
+    }
+    packer::GameBuilder game = PictureGame({{.tracks = tracks}});
+    game.sprites.push_back({.name = "spr_shape", .shapes = {{part(0, 4)}}});
+    game.sprites.push_back({.name = "spr_wide", .shapes = {{part(0, WIDTH)}}});
+    game.sprites.push_back({.name = "spr_masked", .shapes = {{part(2, 4, 1), part(0, WIDTH)}}});
+    game.rooms[0].layers[0].sequences = {{0}};
+    PicturedGame played(game);
+    const auto statesBefore = RenderStates.DebugState();
+    played.Frames(2);
+    const Picture seen = Seen();
+    for (int i = 0; i < int(std::size(cases)); ++i) {
+        std::string row;
+        for (int x = 0; x < WIDTH; ++x)
+            row += seen.At(x, i * HEIGHT + HEIGHT / 2) == seen.At(150, 110) ? '.' : '#';
+        EXPECT_EQ(row, cases[i].second) << i;
+    }
+    EXPECT_EQ(RenderStates.DebugState(), statesBefore);
+}
+
 TEST(SequenceDrawing, AllOfASceneScrollsWithItsLayer) {
     packer::GameBuilder game = PictureGame(
         {{.tracks = {

@@ -86,7 +86,8 @@ class ClipMaskState {
 
 // Each clip takes one bit of the stencil, the outermost the highest. The mask sets it only where the
 // surrounding pass would draw, the subject does to the other bits what that pass does, and at the end the bit
-// is clear again everywhere, for the next clip beside this one.
+// is clear again everywhere, for the next clip beside this one. Shapes count masks of their own in the bits
+// below the lowest one of the reference.
 void ClipMask_Draw(const std::function<void()>& drawMask, const std::function<void()>& drawSubject) {
     const int bit = 0x80 >> ClipDepth;
     if (bit == 0) return drawSubject();

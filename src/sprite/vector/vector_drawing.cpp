@@ -276,18 +276,43 @@ Paint PlainPaint(const CSprite& sprite) {
 
 // --- frames ------------------------------------------------------------------------------------------------
 
+struct MaskStates {
+    int stencilTest, compare, reference, action, readMask, writeMask, colours, depth;
+
+    static MaskStates Current() {
+        const auto get = [](RenderState state) { return RenderStates.GetRenderState(state); };
+        return {get(RS_STENCIL_TEST), get(RS_STENCIL_COMPARE),   get(RS_STENCIL_REFERENCE),
+                get(RS_STENCIL_PASS), get(RS_STENCIL_READ_MASK), get(RS_STENCIL_WRITE_MASK),
+                get(RS_COLOUR_MASK),  get(RS_DEPTH_WRITE)};
+    }
+    void Set() const {
+        RenderStates.SetRenderState(RS_STENCIL_TEST, stencilTest);
+        RenderStates.SetRenderState(RS_STENCIL_COMPARE, compare);
+        RenderStates.SetRenderState(RS_STENCIL_REFERENCE, reference);
+        RenderStates.SetRenderState(RS_STENCIL_PASS, action);
+        RenderStates.SetRenderState(RS_STENCIL_READ_MASK, readMask);
+        RenderStates.SetRenderState(RS_STENCIL_WRITE_MASK, writeMask);
+        RenderStates.SetRenderState(RS_COLOUR_MASK, colours);
+        RenderStates.SetRenderState(RS_DEPTH_WRITE, depth);
+    }
+};
+
+// Clip masks in which the sprite lies have taken bits of the stencil, from the highest down, and all of them
+// are in the reference.
+int FreeStencilBits(const MaskStates& around) {
+    constexpr int ALL = 0xFF;
+    if (!around.stencilTest) return ALL;
+    const int lowestTaken = around.reference & -around.reference;
+    return (lowestTaken - 1) & ALL;
+}
+
 // Draws the objects of a frame in their order, and leaves the device's state and the stencil buffer as they
 // were.
 class FrameDrawer {
   public:
     FrameDrawer(const CSprite& sprite, const VectorMatrix& toRoom, uint32_t tint)
-        : sprite(sprite), toRoom(toRoom), tint(tint), plain(PlainPaint(sprite)) {
-        for (auto& [state, value] : saved)
-            value = RenderStates.GetRenderState(state);
-    }
+        : sprite(sprite), toRoom(toRoom), tint(tint), plain(PlainPaint(sprite)) {}
     ~FrameDrawer() {
-        for (const auto& [state, value] : saved)
-            RenderStates.SetRenderState(state, value);
         RenderStates.SetSamplerState(0, SS_ADDRESS_U, addressU);
         RenderStates.SetSamplerState(0, SS_ADDRESS_V, addressV);
     }
@@ -299,7 +324,6 @@ class FrameDrawer {
                 masks.push_back(&object);
                 DrawMask(object, INCREMENT);
             } else {
-                if (masks.empty()) RenderStates.SetRenderState(RS_STENCIL_TEST, false);
                 DrawVectorObject(object, VectorEdges.on);
             }
         }
@@ -322,20 +346,18 @@ class FrameDrawer {
         }
     }
 
-    // Afterwards pixels are drawn where all the masks that are in force lie.
-    void DrawMask(const PlacedObject& mask, StencilAction action) {
-        RenderStates.SetRenderState(RS_STENCIL_TEST, true);
-        SetStencil(ALWAYS, action, 0, 0);
+    // Afterwards pixels are drawn where all the masks that are in force lie, and clip masks around them.
+    void DrawMask(const PlacedObject& mask, StencilAction action) const {
+        MaskStates{true, ALWAYS, 0, action, 0, counter, 0, 0}.Set();
         DrawVectorObject(mask, false);
-        RenderStates.SetRenderState(RS_STENCIL_REFERENCE, int(masks.size()));
-        SetStencil(EQUAL, KEEP, saved[0].second, saved[1].second);
-    }
-
-    static void SetStencil(StencilComparison comparison, StencilAction action, int colours, int depth) {
-        RenderStates.SetRenderState(RS_STENCIL_COMPARE, comparison);
-        RenderStates.SetRenderState(RS_STENCIL_PASS, action);
-        RenderStates.SetRenderState(RS_COLOUR_MASK, colours);
-        RenderStates.SetRenderState(RS_DEPTH_WRITE, depth);
+        MaskStates inside = around;
+        if (!masks.empty()) {
+            inside.stencilTest = true;
+            inside.compare = EQUAL;
+            inside.reference = (around.reference & ~counter) | (int(masks.size()) & counter);
+            inside.readMask |= counter;
+        }
+        inside.Set();
     }
 
     void DrawVectorObject(const PlacedObject& object, bool softEdges) const {
@@ -351,8 +373,8 @@ class FrameDrawer {
     const uint32_t tint;
     const Paint plain;
     std::vector<const PlacedObject*> masks;
-    std::pair<int, int> saved[6] = {{RS_COLOUR_MASK, 0},     {RS_DEPTH_WRITE, 0},  {RS_STENCIL_TEST, 0},
-                                    {RS_STENCIL_COMPARE, 0}, {RS_STENCIL_PASS, 0}, {RS_STENCIL_REFERENCE, 0}};
+    const MaskStates around = MaskStates::Current();
+    const int counter = FreeStencilBits(around);
     const int addressU = RenderStates.GetSamplerState(0, SS_ADDRESS_U);
     const int addressV = RenderStates.GetSamplerState(0, SS_ADDRESS_V);
 };
