@@ -88,6 +88,14 @@ struct AlphaFactors {
     GpuBlendFactor source, destination;
 };
 
+// Black changes nothing then, and bright colours shine. What takes colour away cuts holes into a layer.
+bool IsLight(GpuBlendFactor source, GpuBlendFactor destination) {
+    using enum GpuBlendFactor;
+    if (destination != inverseSourceColour) return destination == one;
+    return source == one || source == sourceColour || source == sourceAlpha ||
+           source == inverseDestinationColour;
+}
+
 // By the colour's factors, half transparent things in a layer would cover too little of what lies behind it,
 // and light would cover it. Factors that game code has chosen for alpha stay.
 AlphaFactors ChooseAlphaFactors() {
@@ -98,9 +106,7 @@ AlphaFactors ChooseAlphaFactors() {
         const GpuBlendFactor source = ColourFactor(block.sourceBlend),
                              destination = ColourFactor(block.destinationBlend);
         if (source == sourceAlpha && destination == inverseSourceAlpha) return {inverseDestinationAlpha, one};
-        const bool isLight =
-            destination == one || (source == sourceAlpha && destination == inverseSourceColour);
-        if (isLight) return {zero, one};
+        if (IsLight(source, destination)) return {zero, one};
     }
     return {AlphaFactor(block.sourceBlendAlpha), AlphaFactor(block.destinationBlendAlpha)};
 }

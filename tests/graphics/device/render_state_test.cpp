@@ -97,6 +97,40 @@ TEST_F(States, ReachTheDeviceInItsOwnTerms) {
     }
 }
 
+TEST_F(States, TheAlphaOfALayerTellsHowMuchItCovers) {
+    using enum GpuBlendFactor;
+    struct Case {
+        std::array<int, 2> factors;
+        GpuBlendFactor sourceAlpha, destinationAlpha;
+    };
+    const Case cases[] = {
+        {{5, 6}, inverseDestinationAlpha, one},
+        {{2, 6}, one, inverseSourceAlpha},
+        // light
+        {{5, 2}, zero, one},
+        {{2, 2}, zero, one},
+        {{2, 4}, zero, one},
+        {{3, 4}, zero, one},
+        {{5, 4}, zero, one},
+        {{10, 4}, zero, one},
+        // holes
+        {{1, 4}, zero, inverseSourceAlpha},
+        {{6, 4}, inverseSourceAlpha, inverseSourceAlpha},
+        {{1, 6}, zero, inverseSourceAlpha},
+    };
+    RenderState_SetTargetIsLayer(true);
+    for (const Case& test : cases) {
+        const auto [source, destination] = test.factors;
+        Call("gpu_set_blendmode_ext", Real(source), Real(destination));
+        const GpuBlendState blend = DrawOnce().blend;
+        EXPECT_EQ(blend.sourceAlpha, test.sourceAlpha) << source << " " << destination;
+        EXPECT_EQ(blend.destinationAlpha, test.destinationAlpha) << source << " " << destination;
+    }
+    Call("gpu_set_blendmode_ext_sepalpha", Real(2), Real(4), Real(1), Real(1));
+    EXPECT_EQ(DrawOnce().blend.destinationAlpha, zero) << "chosen by the game";
+    RenderState_SetTargetIsLayer(false);
+}
+
 TEST_F(States, DepthWriteFollowsTheTestInOlderGames) {
     for (bool layers : {false, true}) {
         LayersEnabled = layers;
