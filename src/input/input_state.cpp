@@ -29,8 +29,8 @@ bool GameIsNew = true; // no frame has asked for input yet
 
 void IO_Init() {
     FrameInput = {};
-    LiveInput.touching = false;
     IO_Clear();
+    LiveInput.touching = false;
     IO_ResetKeyMap();
     Joystick_Detect();
     InputFile_Open();
@@ -52,6 +52,7 @@ namespace {
 void ForgetLoadingTime() {
     LiveInput.keyboard = FrameInput.keyboard;
     LiveInput.keyString = FrameInput.keyString;
+    Input_ForgetButtons();
     LiveInput.mouse = FrameInput.devices[0];
 }
 
@@ -84,7 +85,7 @@ void Poll() {
     FrameInput.keyboard = LiveInput.keyboard;
     FrameInput.keyString = LiveInput.keyString;
     FrameInput.devices[0] = LiveInput.mouse;
-    FrameInput.positions[0] = LiveInput.mousePosition;
+    FrameInput.positions[0] = LiveInput.clickedAt.value_or(LiveInput.mousePosition);
 }
 
 void BeginNotes() {
@@ -98,11 +99,12 @@ void IO_Update() {
     FrameInput.keyboard.keys.ForgetChanges();
     for (MouseState& device : FrameInput.devices)
         device.ForgetChanges();
+    Input_TakeButtons();
     if (InputFile_IsPlayedBack()) return InputFile_ReadFrame();
     Poll();
     BeginNotes();
     Gamepad_Update();
-    VirtualKeys_Update(LiveInput.touching ? std::optional(LiveInput.mousePosition) : std::nullopt);
+    VirtualKeys_Update(LiveInput.touching ? std::optional(FrameInput.positions[0]) : std::nullopt);
     InputPlayback_Update();
     InputFile_WriteFrame();
 }
@@ -113,9 +115,11 @@ GuiPoint GUI_TransformPoint(HostPoint inWindow) {
     return {x * toGui[0] + y * toGui[4] + toGui[12], x * toGui[1] + y * toGui[5] + toGui[13]};
 }
 
-bool IO_GetLiveLeftButton(int& x, int& y) {
-    x = LiveInput.mousePosition.x;
-    y = LiveInput.mousePosition.y;
+bool IO_FollowLeftButton(int& x, int& y) {
+    Input_TakeButtons();
+    const HostPoint position = LiveInput.clickedAt.value_or(LiveInput.mousePosition);
+    x = position.x;
+    y = position.y;
     return LiveInput.mouse.buttons.down[0];
 }
 
@@ -207,7 +211,9 @@ void IO_ClearKey(int key) {
 void IO_ClearButton(int button, int device) {
     if (!Input_IsButton(button) || !Input_IsDevice(device)) return;
     FrameInput.devices[device].buttons.Clear(button - 1);
-    if (device == 0) LiveInput.mouse.buttons.Clear(button - 1);
+    if (device != 0) return;
+    Input_ForgetNewPresses(button);
+    LiveInput.mouse.buttons.Clear(button - 1);
 }
 
 void IO_ClearKeyboard() { FrameInput.keyboard = LiveInput.keyboard = {}; }
@@ -215,7 +221,9 @@ void IO_ClearKeyboard() { FrameInput.keyboard = LiveInput.keyboard = {}; }
 void IO_ClearMouseDevice(int device) {
     if (!Input_IsDevice(device)) return;
     FrameInput.devices[device] = {};
-    if (device == 0) LiveInput.mouse = {};
+    if (device != 0) return;
+    Input_ForgetButtons();
+    LiveInput.mouse = {};
 }
 
 void IO_Clear() {

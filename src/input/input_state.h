@@ -21,7 +21,8 @@ void IO_OnButtonDown(int button, int x, int y);
 void IO_OnButtonUp(int button, int x, int y);
 void IO_OnWheelUp();
 void IO_OnWheelDown();
-bool IO_GetLiveLeftButton(int& x, int& y); // as last told, for whoever cannot wait for a frame
+void IO_QueueButton(int button, bool isDown, int x, int y); // until an input step has time for it
+bool IO_FollowLeftButton(int& x, int& y); // for whoever asks again and again while there are no input steps
 
 // --- what the frame sees. What does not exist is never pressed ---
 bool IO_KeyDown(int key);

@@ -4,7 +4,9 @@
 
 #include <bitset>
 #include <cstddef>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "host/desktop/window.h"
 
@@ -56,6 +58,15 @@ struct IOState {
 };
 extern IOState FrameInput;
 
+// A press or release that no input step has taken yet.
+struct WaitingButton {
+    int button;
+    bool isDown;
+    HostPoint position;      // of the mouse at that moment
+    bool isNew = true;       // no input step has seen it waiting
+    bool keepsPlace = false; // the step that takes it sees the mouse there
+};
+
 // What the window has told. Pressed and released mean: since the last input step.
 struct IOLiveState {
     KeyboardState keyboard;
@@ -63,9 +74,15 @@ struct IOLiveState {
     std::u32string keyString;
     MouseState mouse;
     HostPoint mousePosition;
-    bool touching = false; // the left button as a finger, which game code cannot clear
+    std::vector<WaitingButton> waiting; // the oldest first
+    std::optional<HostPoint> clickedAt; // where the next step sees the mouse, if not where it is
+    bool touching = false;              // the left button as a finger, which game code cannot clear
 };
 extern IOLiveState LiveInput;
+
+void Input_TakeButtons();   // the next of those that wait
+void Input_ForgetButtons(); // all of them
+void Input_ForgetNewPresses(int button);
 
 struct GuiPoint {
     float x, y;

@@ -1,6 +1,10 @@
 // What the window tells of keys and mouse, noted for the next input step.
+#include <algorithm>
 #include <numeric>
+#include <utility>
 
+#include "core/time/timing.h"
+#include "graphics/window/window_services.h"
 #include "host/desktop/events.h"
 #include "input/input_state.h"
 #include "input/io_state.h"
@@ -82,3 +86,77 @@ void IO_OnButtonUp(int button, int x, int y) {
 
 void IO_OnWheelUp() { LiveInput.mouse.wheelUp = true; }
 void IO_OnWheelDown() { LiveInput.mouse.wheelDown = true; }
+
+// --- buttons that wait -------------------------------------------------------------------------------------
+
+// A step may take longer than a click, or than several, and a touchpad or a remote desktop lets go at once.
+// So that the game sees them all, each input step takes the next press or release.
+
+namespace {
+
+void TakeNow(const WaitingButton& event) {
+    const auto [x, y] = LiveInput.mousePosition;
+    (event.isDown ? IO_OnButtonDown : IO_OnButtonUp)(event.button, x, y);
+}
+
+// After a slow step the mouse may be far from where it clicked. Otherwise it is seen where it is by now, and
+// so it always is in games that turn the view by the mouse: they put it back in every step, and would lose a
+// part of its way.
+void DecideOnPlaces() {
+    constexpr int64_t SLOW_STEP = 50'000;
+    static int64_t lastTime = 0;
+    const int64_t now = Timing_Time();
+    const bool wasSlow = now - std::exchange(lastTime, now) >= SLOW_STEP;
+    const bool wasSet = Window_TakeMouseWasSet();
+    for (WaitingButton& event : LiveInput.waiting) {
+        event.keepsPlace = !wasSet && (wasSlow || event.keepsPlace);
+        event.isNew = false;
+    }
+}
+
+} // namespace
+
+void IO_QueueButton(int button, bool isDown, int x, int y) {
+    constexpr size_t MOST_WAITING = 32;
+    std::vector<WaitingButton>& waiting = LiveInput.waiting;
+    // Where clicks come faster than steps, the game would go on with them long after the player has stopped.
+    if (waiting.size() > MOST_WAITING && !isDown && waiting.back().isDown && waiting.back().button == button)
+        waiting.pop_back();
+    else
+        waiting.push_back({button, isDown, {x, y}});
+}
+
+void Input_TakeButtons() {
+    DecideOnPlaces();
+    LiveInput.clickedAt.reset();
+    std::vector<WaitingButton>& waiting = LiveInput.waiting;
+    if (waiting.empty()) return;
+    const WaitingButton first = waiting.front();
+    if (first.keepsPlace) LiveInput.clickedAt = first.position;
+    // Games may ask for two buttons that are pressed at once.
+    const auto rest = std::ranges::find_if(waiting, [&first](const WaitingButton& event) {
+        return event.isDown != first.isDown || (first.keepsPlace && event.position != first.position);
+    });
+    std::for_each(waiting.begin(), rest, TakeNow);
+    waiting.erase(waiting.begin(), rest);
+}
+
+// They are taken first: game code cannot clear the finger that holds a key on the screen.
+void Input_ForgetButtons() {
+    for (const WaitingButton& event : std::exchange(LiveInput.waiting, {}))
+        TakeNow(event);
+    LiveInput.clickedAt.reset();
+}
+
+// Those that have come since the step began. The release of a press that the game has seen still comes, or it
+// would drag things on.
+void Input_ForgetNewPresses(int button) {
+    std::vector<WaitingButton>& waiting = LiveInput.waiting;
+    const auto firstPress = std::ranges::find_if(waiting, [button](const WaitingButton& event) {
+        return event.isNew && event.isDown && event.button == button;
+    });
+    const auto forgotten = std::stable_partition(
+        firstPress, waiting.end(), [button](const WaitingButton& event) { return event.button != button; });
+    std::for_each(forgotten, waiting.end(), TakeNow);
+    waiting.erase(forgotten, waiting.end());
+}

@@ -136,10 +136,9 @@ TEST(Link, AClickPicksAnInstanceWhileTheGameStands) {
     game.Frames(1);
     const auto click = [&](int x, int y) {
         IO_OnMouseMove(x, y);
-        IO_OnButtonDown(1, x, y);
-        game.Frames(1);
-        IO_OnButtonUp(1, x, y);
-        game.Frames(1);
+        for (bool isDown : {true, false})
+            IO_QueueButton(1, isDown, x, y);
+        game.Frames(2);
         return game.Ask(DEBUG_PICKED_INSTANCE).ReadInt32();
     };
     EXPECT_EQ(click(31, 41), -1);

@@ -174,7 +174,7 @@ namespace {
 void Debug_PickInstanceUnderMouse() {
     static bool wasDown = false;
     int windowX, windowY;
-    const bool down = IO_GetLiveLeftButton(windowX, windowY);
+    const bool down = IO_FollowLeftButton(windowX, windowY);
     if (std::exchange(wasDown, down) || !down) return;
     DebugLink.pickedInstance = -1;
     if (!Room_Current()) return;

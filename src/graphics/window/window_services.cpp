@@ -18,7 +18,8 @@ std::string caption;
 uint32_t colour = 0xFFFFFFFF;
 int cursor = 0;
 bool pauseEvent = false;
-const StartValue WindowAtStart(GameWindowLimits, caption, colour, cursor, pauseEvent);
+bool mouseWasSet = false;
+const StartValue WindowAtStart(GameWindowLimits, caption, colour, cursor, pauseEvent, mouseWasSet);
 
 HostWindow* Window() { return GameDisplay.window; }
 
@@ -215,8 +216,11 @@ int Display_GetMouseY() { return Host_GetMousePosition().y; }
 void Display_SetMouse(int x, int y) {
     GameDisplay.mouseAsked.reset();
     const bool mayHaveFocus = GameDisplay.focused || GameDisplay.firstPresent; // it comes with the window
-    if (mayHaveFocus) Host_SetMousePosition({OnDesktop(x), OnDesktop(y)});
+    if (!mayHaveFocus) return;
+    mouseWasSet = true;
+    Host_SetMousePosition({OnDesktop(x), OnDesktop(y)});
 }
+bool Window_TakeMouseWasSet() { return std::exchange(mouseWasSet, false); }
 
 // --- pause events -----------------------------------------------------------------------------------------
 

@@ -53,6 +53,7 @@ void Window_MouseSet(int x, int y);
 int Display_GetMouseX();
 int Display_GetMouseY();
 void Display_SetMouse(int x, int y);
+bool Window_TakeMouseWasSet(); // by either of the two, since the last call
 
 // --- from the window into the room ---
 // The ports that the frame draw filled, by view number. Mappings leave their outputs alone where a view was

@@ -83,7 +83,6 @@ void CheckPause() {
 void ReadInput() {
     const OverlaySection section(0xFF00FF00, "IO&Wuzu");
     IO_Update();
-    Runner_FinishClicks();
     CheckPause();
 }
 

@@ -1,9 +1,7 @@
 #include "runner/window/main_window.h"
 
 #include <algorithm>
-#include <bitset>
 #include <utility>
-#include <vector>
 
 #include "core/consoles.h"
 #include "core/start_value.h"
@@ -42,11 +40,6 @@ int64_t ClosedAt = 0;
 int CloseRequests = 0;
 const StartValue QuitAtStart(HasQuit, IsLeaving, ClosedAt, CloseRequests);
 int HeldButtons = 0;
-
-// A step may take longer than a click, and a touchpad or a remote desktop lets go at once. So that a step
-// sees the button pressed, its release then waits for the step after that one.
-std::bitset<8> FreshButtons; // pressed since the last input step, by number
-std::vector<HostEvent> LateReleases;
 
 // --- creation ----------------------------------------------------------------------------------------------
 
@@ -102,8 +95,6 @@ bool Runner_CreateMainWindow(int width, int height) {
 void Runner_DestroyWindow() {
     if (GameDisplay.window) Host_DestroyWindow(std::exchange(GameDisplay.window, nullptr));
     HeldButtons = 0;
-    FreshButtons.reset();
-    LateReleases.clear();
     ResizedByUser = false;
     PlayersSize = {};
 }
@@ -191,21 +182,14 @@ void TakeKey(const HostEvent& event) {
 
 // While a button is held, the mouse belongs to the game, wherever it goes.
 void TakeButton(const HostEvent& event) {
-    const auto [x, y] = event.position;
-    if (event.kind == HostEventKind::buttonDown) {
-        // Two clicks within one step are one, and the button may still be held when it ends.
-        const bool isSecond = std::erase_if(
-            LateReleases, [&](const HostEvent& release) { return release.button == event.button; });
-        if (!isSecond && HeldButtons++ == 0) Host_CaptureMouse(true);
-        IO_OnButtonDown(event.button, x, y);
-        FreshButtons.set(event.button);
-    } else if (FreshButtons[event.button]) {
-        LateReleases.push_back(event);
+    const bool isDown = event.kind == HostEventKind::buttonDown;
+    if (isDown) {
+        if (HeldButtons++ == 0) Host_CaptureMouse(true);
     } else {
         HeldButtons = std::max(HeldButtons - 1, 0);
         if (HeldButtons == 0) Host_CaptureMouse(false);
-        IO_OnButtonUp(event.button, x, y);
     }
+    IO_QueueButton(event.button, isDown, event.position.x, event.position.y);
 }
 
 void TakeCommand(HostCommand command) {
@@ -254,15 +238,8 @@ void Runner_TakeEvent(const HostEvent& event) {
     }
 }
 
-void Runner_FinishClicks() {
-    FreshButtons.reset();
-    for (const HostEvent& release : std::exchange(LateReleases, {}))
-        TakeButton(release);
-}
-
 void Run_ClearInput() {
     Runner_ProcessMessages();
-    Runner_FinishClicks();
     IO_Clear();
 }
 

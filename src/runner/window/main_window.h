@@ -7,7 +7,6 @@ struct HostEvent;
 bool Runner_CreateMainWindow(int width, int height); // false without a display
 void Runner_DestroyWindow();
 void Runner_TakeEvent(const HostEvent& event); // for Runner_ProcessMessages
-void Runner_FinishClicks();                    // right behind each input step
 void Runner_PostQuit();                        // ends the game at the next look at the events
 bool Runner_HasQuit();                         // also while the game still loads
 void Runner_BeginLastEvents();                 // those at the game's end may ask the player again

@@ -8,7 +8,6 @@
 #include "host/desktop/events.h"
 #include "host/os/clock.h"
 #include "input/input_state.h"
-#include "rollback/upcalls.h"
 #include "script/builtin_functions.h"
 #include "support/played_game.h"
 #include "support/script_pieces.h"
@@ -83,47 +82,101 @@ TEST(MainWindow, TheMouseStaysInAnEnlargedViewUpToItsEdges) {
     }
 }
 
-TEST(MainWindow, AClickWithinOneFrameIsPressedAndThenReleased) {
-    PlayedGame played(EmptyGame());
-    played.Frames(1);
-    for (HostEventKind kind : {HostEventKind::buttonDown, HostEventKind::buttonUp})
-        Runner_TakeEvent({.kind = kind, .window = GameDisplay.window, .button = 1});
-    played.Frames(1);
-    EXPECT_TRUE(IO_ButtonPressed(1, 0) && IO_ButtonDown(1, 0) && !IO_ButtonReleased(1, 0));
-    played.Frames(1);
-    EXPECT_TRUE(!IO_ButtonPressed(1, 0) && !IO_ButtonDown(1, 0) && IO_ButtonReleased(1, 0));
-}
+// --- clicks ------------------------------------------------------------------------------------------------
 
-TEST(MainWindow, ClicksThatEndBeforeTheStepDoesAreSeenByTheNext) {
-    PlayedGame played(EmptyGame());
-    static std::vector<HostEventKind> meanwhile;
-    Run_SetStepHook([](const FrameFunctions& stages) {
-        stages.readInput();
-        for (HostEventKind kind : std::exchange(meanwhile, {}))
-            Runner_TakeEvent({.kind = kind, .window = GameDisplay.window, .button = 1});
-    });
-    const auto frame = [&played] {
-        played.Frames(1);
-        return std::string(IO_ButtonPressed(1, 0) ? "pressed " : "") + (IO_ButtonDown(1, 0) ? "down " : "") +
-               (IO_ButtonReleased(1, 0) ? "released" : "");
-    };
+namespace {
+
+class Clicks : public testing::Test {
+  protected:
+    void SetUp() override {
+        Step(); // which looks for the mouse
+        Mouse(HostEventKind::mouseMove, 0);
+    }
+
+    static void Mouse(HostEventKind kind, int x, int button = 1) {
+        Runner_TakeEvent({.kind = kind, .window = GameDisplay.window, .position = {x, 0}, .button = button});
+    }
+    static void Click(int x) {
+        Mouse(HostEventKind::buttonDown, x);
+        Mouse(HostEventKind::buttonUp, x);
+    }
+
+    // What the game sees of buttons and mouse.
+    std::string Step(int64_t microseconds = 16'667) {
+        played.Frames(1, microseconds);
+        std::string seen;
+        for (int button = 1; button <= 5; ++button) {
+            if (IO_ButtonPressed(button, 0)) seen += "+" + std::to_string(button) + " ";
+            if (IO_ButtonReleased(button, 0)) seen += "-" + std::to_string(button) + " ";
+        }
+        return seen + std::to_string(Window_MouseGetX());
+    }
+
+    PlayedGame played{EmptyGame()};
+    static constexpr int64_t SLOW = 60'000;
+};
+
+} // namespace
+
+TEST_F(Clicks, ComeOneAfterTheOtherAndAfterASlowStepAtTheirPlaces) {
     using enum HostEventKind;
-    frame();
-    meanwhile = {buttonDown, buttonUp};
-    EXPECT_EQ(frame(), "");
-    EXPECT_EQ(frame(), "pressed down ");
-    EXPECT_EQ(frame(), "released");
-    EXPECT_EQ(frame(), "");
+    const auto drag = [] {
+        Mouse(mouseMove, 100);
+        Mouse(buttonDown, 100);
+        Mouse(mouseMove, 200);
+        Mouse(buttonUp, 200);
+        Mouse(buttonDown, 200);
+        Mouse(mouseMove, 300);
+    };
+    drag();
+    for (const char* seen : {"+1 300", "-1 300", "+1 300", "300"})
+        EXPECT_EQ(Step(), seen);
+    Mouse(buttonUp, 300);
+    EXPECT_EQ(Step(), "-1 300");
 
-    meanwhile = {buttonDown, buttonUp, buttonDown};
-    frame();
-    EXPECT_EQ(frame(), "pressed down ");
-    EXPECT_EQ(frame(), "down ") << "it is held since the second click";
-    meanwhile = {buttonUp};
-    frame();
-    EXPECT_EQ(frame(), "released");
-    Run_SetStepHook(nullptr);
+    drag();
+    EXPECT_EQ(Step(SLOW), "+1 100");
+    Mouse(buttonUp, 300);
+    Mouse(mouseMove, 400);
+    for (const char* seen : {"-1 200", "+1 200", "-1 400", "400"})
+        EXPECT_EQ(Step(), seen);
+
+    for (HostEventKind kind : {buttonDown, buttonUp})
+        for (int button : {1, 2})
+            Mouse(kind, 400, button);
+    EXPECT_EQ(Step(), "+1 +2 400") << "together";
+    EXPECT_EQ(Step(), "-1 -2 400");
 }
+
+TEST_F(Clicks, LoseNoWayOfTheMouseWhereTheGamePutsItBack) {
+    Runner_TakeEvent({.kind = HostEventKind::focusGained});
+    Window_MouseSet(50, 0);
+    Click(100);
+    Mouse(HostEventKind::mouseMove, 300);
+    EXPECT_EQ(Step(SLOW), "+1 300");
+}
+
+TEST_F(Clicks, AreForgottenWhileTheyWait) {
+    Click(0);
+    EXPECT_EQ(Step(), "+1 0");
+    Click(0);
+    IO_ClearButton(1, 0);
+    EXPECT_EQ(Step(), "-1 0") << "of the press that the game has seen";
+    EXPECT_EQ(Step(), "0");
+
+    Click(0);
+    Click(0);
+    Step();
+    Runner_TakeEvent({.kind = HostEventKind::deactivated});
+    EXPECT_EQ(Step(), "0");
+
+    for (int click = 0; click < 100; ++click)
+        Click(0);
+    played.Frames(50);
+    EXPECT_EQ(Step(), "0") << "the player has long stopped";
+}
+
+// --- closing the window ------------------------------------------------------------------------------------
 
 namespace {
 
