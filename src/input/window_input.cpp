@@ -73,7 +73,7 @@ void IO_OnButtonDown(int button, int x, int y) {
     if (button == 1) LiveInput.touching = true;
 }
 
-// A click between two frames reaches the game as the release only.
+// A press that no input step has seen is lost with it. So each waits for a step of its own, see below.
 void IO_OnButtonUp(int button, int x, int y) {
     if (!Input_IsButton(button)) return;
     IO_OnMouseMove(x, y);
