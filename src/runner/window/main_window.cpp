@@ -115,11 +115,13 @@ void Quit() {
 }
 
 void Close() {
-    constexpr int64_t A_MOMENT = 1'000'000;
+    constexpr int64_t DOUBLE_CLICK = 500'000;
     OutputConsole.Output("###game_end###254\n");
-    // After a double click, the step may have come to its end before the second request arrives.
-    const int64_t before = std::exchange(ClosedAt, Host_Microseconds());
-    if (IsLeaving || ClosedAt - before > A_MOMENT) ++CloseRequests;
+    const int64_t now = Host_Microseconds();
+    if (now - ClosedAt >= DOUBLE_CLICK) { // which is one request
+        ClosedAt = now;
+        ++CloseRequests;
+    }
     Quit();
 }
 
@@ -263,8 +265,8 @@ void Runner_BeginLastEvents() {
     CloseRequests = std::min(CloseRequests, 1); // the others have found a step that did end
 }
 
-// Who clicks twice while a level loads, or holds down Alt+F4, still gets what the game saves at its end. So
-// the step has a while to come to its own.
+// Who asks twice while a level loads still gets what the game saves at its end. So the step has a while to
+// come to its own.
 void Runner_EndHangingGame() {
     constexpr int64_t PATIENCE = 3'000'000;
     if (!IsLeaving || CloseRequests < 2 || Host_Microseconds() - LeavingSince < PATIENCE) return;
