@@ -47,6 +47,7 @@ TEST_F(CodeCheck, TellsMistakesInTheAuthorsWords) {
         {circle + "call.i draw_circle 3", "game.txt:9: draw_circle takes 4 arguments, not 3"},
         {"call.i draw_circle 4",
          "game.txt:3: draw_circle is called with 4 arguments, but fewer values lie on the stack"},
+        {"push.v self.x\ncall.i abs 2", "game.txt:4: abs takes 1 argument, not 2"},
         {"push.v self.x\ncall.i layer_create 0", "game.txt:4: layer_create takes 1 or 2 arguments, not 0"},
         {"push.v self.x\ncall.i game_restart 1", "game.txt:4: game_restart takes no arguments, not 1"},
         {"call.i twice 0\npush.i.e 5\nconv.i.v\ncall.i choose 1", ""},
@@ -61,6 +62,8 @@ TEST_F(CodeCheck, TellsMistakesInTheAuthorsWords) {
          "game.txt:6: pop.v.v takes type v, but gets true or false that still needs conv.b.v (see line 5)"},
         {"push.i.e 1\nconv.i.v\nconv.i.v",
          "game.txt:5: conv.i.v takes type i, but gets a variable's value already (see line 4)"},
+        {"push.d 0.5\nconv.i.v",
+         "game.txt:4: conv.i.v takes type i, but gets a number of type d (see line 3)"},
         {"again:\ncall.i twice 0\nb again", "game.txt:4: Every turn of this loop leaves a value more on the "
                                             "stack: popz.v drops one that nobody needs (see line 4)"},
         {"push.i obj_dot\npushenv end\neach: call.i twice 0\nend: popenv each",

@@ -46,6 +46,9 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
                               "and push.l takes larger ones"},
         {"push.l 10000000000000000000", "game.txt:7: 10000000000000000000 does not fit in here: "
                                         "-9223372036854775808 to 9223372036854775807 do"},
+        {"pop.d.v self.x",
+         "game.txt:7: A variable is stored by pop.v and the type of the value, such as pop.v.i"},
+        {"call jump 0", "game.txt:7: A function is called by call.i, and a method by call.v"},
         {"push.v 100001.x", "game.txt:7: 100001 does not fit in here: -32768 to 32767 do"},
     };
     for (const auto& [listing, fault] : faults) {

@@ -360,6 +360,9 @@ class Assembler {
     void AssemblePop(const Mnemonic& mnemonic, ListingLine& line) {
         const auto first = static_cast<uint32_t>(TypeOf(mnemonic, 0, line));
         const auto second = static_cast<uint32_t>(TypeOf(mnemonic, 1, line));
+        // The engine would take the next instruction for a half of the operand.
+        if (first == VMTYPE_DOUBLE || first == VMTYPE_INT64)
+            line.Fail("A variable is stored by pop.v and the type of the value, such as pop.v.i");
         if (first != VMTYPE_SHORT)
             return AddVariable(uint32_t{VMOP_POP} << 24 | second << 20 | first << 16, ParseVariable(line));
         // The top goes below so many words; then so many are dropped.
@@ -371,6 +374,7 @@ class Assembler {
     void AssembleCall(const Mnemonic& mnemonic, ListingLine& line) {
         const int type = TypeOf(mnemonic, 0, line);
         if (type == VMTYPE_VARIABLE) return Word(VMOP_CALL_VALUE, mnemonic, line, line.Whole(0, UINT16_MAX));
+        if (type != VMTYPE_INT32) line.Fail("A function is called by call.i, and a method by call.v");
         const std::string function = line.Word();
         Word(VMOP_CALL, mnemonic, line, line.Whole(0, UINT16_MAX));
         if (IsWholeNumber(function)) return Add(static_cast<uint32_t>(line.Whole(function, 0, INT32_MAX)));

@@ -79,6 +79,7 @@ class FunctionCheck {
         }
         // A wrong count can be what has led to the damage.
         std::set<int> reached;
+        if (damage) reached.insert(damage->position);
         for (const VMStepOrigin& origin : function.origins)
             reached.insert(origin.position);
         for (int position : reached)
@@ -126,7 +127,8 @@ class FunctionCheck {
         std::string found = type ? Described(*type) : "something else";
         const VMInstruction instruction = code.At(damage.position);
         const bool converts = instruction.Opcode() == VMOP_CONV;
-        if (converts && type == instruction.SecondType()) found += " already";
+        if (converts && type) // both may be numbers
+            found += type == instruction.SecondType() ? " already" : " of type " + Letter(*type);
         // Another conversion is no help where the instruction itself has the wrong type.
         if (type && !converts && instruction.Opcode() != VMOP_DISCARD)
             found += " that still needs conv." + Letter(*type) + "." + wanted;
