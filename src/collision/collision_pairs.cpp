@@ -102,10 +102,17 @@ namespace {
 // --- which pairs could touch -------------------------------------------------------------------------------
 
 void CollectPairsOf(CInstance* candidate) {
-    g_CollisionTree.Search(GetSurroundings(*candidate), [=](CInstance* other) {
+    // Most of what lies in a large area are walls of one object, whose events need only one look.
+    const CObject* lastObject = nullptr;
+    bool haveEvent = false;
+    g_CollisionTree.Search(GetSurroundings(*candidate), [&](CInstance* other) {
         // Another candidate of this pass has found the pair before.
-        const bool isNew = other != candidate && other->lastCollisionPass != g_CollisionPassStamp;
-        if (isNew && HaveEvent(*candidate, *other)) g_CollisionPairs.push_back({candidate, other});
+        if (other == candidate || other->lastCollisionPass == g_CollisionPassStamp) return true;
+        if (!other->object || other->object != lastObject) {
+            lastObject = other->object;
+            haveEvent = HaveEvent(*candidate, *other);
+        }
+        if (haveEvent) g_CollisionPairs.push_back({candidate, other});
         return true;
     });
 }
