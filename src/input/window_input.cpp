@@ -117,28 +117,27 @@ void DecideOnPlaces() {
 } // namespace
 
 void IO_QueueButton(int button, bool isDown, int x, int y) {
-    constexpr size_t MOST_WAITING = 32;
-    std::vector<WaitingButton>& waiting = LiveInput.waiting;
-    // Where clicks come faster than steps, the game would go on with them long after the player has stopped.
-    if (waiting.size() > MOST_WAITING && !isDown && waiting.back().isDown && waiting.back().button == button)
-        waiting.pop_back();
-    else
-        waiting.push_back({button, isDown, {x, y}});
+    LiveInput.waiting.push_back({button, isDown, {x, y}});
 }
 
 void Input_TakeButtons() {
+    // Where clicks come faster than steps, the game would answer them ever later. So with many behind it a
+    // release shares its step with the next press, and with still more the oldest clicks are lost.
+    constexpr size_t MOST_BEHIND_RELEASE = 4, MOST_BEHIND_PRESS = 8;
     DecideOnPlaces();
     LiveInput.clickedAt.reset();
     std::vector<WaitingButton>& waiting = LiveInput.waiting;
-    if (waiting.empty()) return;
-    const WaitingButton first = waiting.front();
-    if (first.keepsPlace) LiveInput.clickedAt = first.position;
-    // Games may ask for two buttons that are pressed at once.
-    const auto rest = std::ranges::find_if(waiting, [&first](const WaitingButton& event) {
-        return event.isDown != first.isDown || (first.keepsPlace && event.position != first.position);
-    });
-    std::for_each(waiting.begin(), rest, TakeNow);
-    waiting.erase(waiting.begin(), rest);
+    for (bool isLate = true; isLate && !waiting.empty();) {
+        const WaitingButton first = waiting.front();
+        LiveInput.clickedAt = first.keepsPlace ? std::optional(first.position) : std::nullopt;
+        // Games may ask for two buttons that are pressed at once.
+        const auto rest = std::ranges::find_if(waiting, [&first](const WaitingButton& event) {
+            return event.isDown != first.isDown || (first.keepsPlace && event.position != first.position);
+        });
+        std::for_each(waiting.begin(), rest, TakeNow);
+        waiting.erase(waiting.begin(), rest);
+        isLate = waiting.size() > (first.isDown ? MOST_BEHIND_PRESS : MOST_BEHIND_RELEASE);
+    }
 }
 
 // They are taken first: game code cannot clear the finger that holds a key on the screen.

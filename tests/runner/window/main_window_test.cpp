@@ -169,11 +169,34 @@ TEST_F(Clicks, AreForgottenWhileTheyWait) {
     Step();
     Runner_TakeEvent({.kind = HostEventKind::deactivated});
     EXPECT_EQ(Step(), "0");
+}
 
-    for (int click = 0; click < 100; ++click)
+TEST_F(Clicks, WaitForNoDozensOfOthersInASlowGame) {
+    using enum HostEventKind;
+    const auto count = [](const std::string& seen, const char* what) { return seen.find(what) != seen.npos; };
+    int pressed = 0;
+    for (int step = 0; step < 50; ++step) {
         Click(0);
-    played.Frames(50);
-    EXPECT_EQ(Step(), "0") << "the player has long stopped";
+        pressed += count(Step(SLOW), "+1");
+    }
+    for (int step = 0; step < 5; ++step)
+        pressed += count(Step(SLOW), "+1");
+    EXPECT_EQ(pressed, 50);
+
+    for (int step = 0; step < 50; ++step) { // the thumb goes down before the finger is up
+        Mouse(buttonDown, 0, 1);
+        Mouse(buttonDown, 0, 2);
+        Mouse(buttonUp, 0, 1);
+        Mouse(buttonUp, 0, 2);
+        Click(0);
+        Step(SLOW);
+    }
+    Mouse(buttonDown, 0, 3);
+    int steps = 1;
+    while (!count(Step(SLOW), "+3"))
+        ++steps;
+    EXPECT_LE(steps, 9);
+    EXPECT_EQ(Step(SLOW), "0");
 }
 
 // --- closing the window ------------------------------------------------------------------------------------
@@ -217,8 +240,8 @@ void PlayBusyEvent(const std::string& event, int seconds, int requests) {
 
 TEST(ClosingAGame, WaitsForWhatTakesLong) {
     PlayBusyEvent("Step", 20, 1);
-    PlayBusyEvent("Step", 2, 2);
-    PlayBusyEvent("GameEnd", 20, 0);
+    PlayBusyEvent("Step", 9, 2);
+    PlayBusyEvent("GameEnd", 20, 1);
 }
 
 TEST(ClosingAGame, EndsOneThatHangsWhenThePlayerAsksAgain) {
@@ -229,5 +252,5 @@ TEST(ClosingAGame, EndsOneThatHangsWhenThePlayerAsksAgain) {
     };
     EXPECT_EXIT(play("Step", 2), testing::ExitedWithCode(1),
                 "ERROR!!! ::(.*\n)*of  Step Event0\nfor object obj:(.*\n)* at zvl_Object_obj_Step_0 ");
-    EXPECT_EXIT(play("GameEnd", 1), testing::ExitedWithCode(1), "of Other Event: Game End\nfor object obj:");
+    EXPECT_EXIT(play("GameEnd", 2), testing::ExitedWithCode(1), "of Other Event: Game End\nfor object obj:");
 }
