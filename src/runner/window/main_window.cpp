@@ -262,13 +262,13 @@ bool Runner_HasQuit() { return HasQuit; }
 bool Runner_IsLeaving() { return IsLeaving; }
 void Runner_BeginLastEvents() {
     IsLeaving = false;
-    CloseRequests = std::min(CloseRequests, 1); // the others have found a step that did end
+    CloseRequests = 0; // they have found a step that did end
 }
 
 // Who asks twice while a level loads still gets what the game saves at its end. So the step has a while to
 // come to its own.
 void Runner_EndHangingGame() {
-    constexpr int64_t PATIENCE = 3'000'000;
+    constexpr int64_t PATIENCE = 10'000'000;
     if (!IsLeaving || CloseRequests < 2 || Host_Microseconds() - LeavingSince < PATIENCE) return;
     LeavingSince = Host_Microseconds(); // the game's own handler of errors may hang as well
     ErrorDialogsEnabled = false;        // the player has said that he is done
