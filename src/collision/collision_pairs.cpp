@@ -67,7 +67,7 @@ bool MarkThoseNear(CInstance* instance, int64_t& visitsLeft) {
 
 // Areas as large as the level are near all that is in it. Then everybody who has an event with them searches.
 void MarkThoseNear(const CObject& object) {
-    int64_t visitsLeft = 4 * g_CollisionCandidates.Count();
+    int64_t visitsLeft = 16 * g_CollisionCandidates.Count();
     for (CInstance* instance : object.instances) {
         if (!instance->IsAlive() || MarkThoseNear(instance, visitsLeft)) continue;
         for (CInstance* candidate : g_CollisionCandidates)

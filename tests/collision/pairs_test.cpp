@@ -91,7 +91,7 @@ TEST_F(CollisionStage, LooksAtNoWholeLevelForTheFew) {
     Object_Get(wall)->solid = true;
     LogCollisions(enemy, area);
     LogCollisions(ship, bullet);
-    for (int i = 0; i < 200; ++i)
+    for (int i = 0; i < 500; ++i)
         Place(wall, float(i * 10), 50);
     CInstance *large = Place(area, 0, 50), *hit = Place(bullet, 0, 0);
     Place(ship, 5, 0);
@@ -101,7 +101,7 @@ TEST_F(CollisionStage, LooksAtNoWholeLevelForTheFew) {
         bullets.push_back(Place(bullet, float(i * 20), 200));
     }
     const auto searches = [](const CInstance* instance) { return instance->lastCollisionPass == NEAR_FEW; };
-    for (int width : {1, 200}) {
+    for (int width : {1, 500}) {
         large->SetImageXScale(float(width));
         HandleCollision();
         for (CInstance* instance : bullets)
@@ -115,4 +115,18 @@ TEST_F(CollisionStage, LooksAtNoWholeLevelForTheFew) {
         EXPECT_EQ(std::ranges::count_if(bullets, searches), 0);
         EXPECT_EQ(std::ranges::count_if(enemies, searches), width > 1 ? 10 : 0) << "whom large areas are for";
     }
+}
+
+TEST_F(CollisionStage, AHeapOfEnemiesIsNoWholeLevel) {
+    const int sprite = Draw(10, 10);
+    const int enemy = NewObject(sprite), bullet = NewObject(sprite);
+    LogCollisions(enemy, bullet);
+    for (int i = 0; i < 30; ++i)
+        Place(enemy, 0, 0);
+    std::vector<CInstance*> bullets;
+    for (int i = 0; i < 150; ++i)
+        bullets.push_back(Place(bullet, float(i), 200));
+    CollisionTree_Flush();
+    ASSERT_TRUE(MarkThoseNearFew());
+    EXPECT_NE(bullets[0]->lastCollisionPass, NEAR_FEW);
 }
