@@ -131,14 +131,22 @@ void CSprite::ComputeBoundingBox() {
     if (frameCount <= 0) {
         bbox = {};
     } else if (vector) {
-        const VectorBounds& bounds = vector->timeline.bounds;
-        bbox = {std::trunc(bounds.left), std::trunc(bounds.top), std::trunc(bounds.right),
-                std::trunc(bounds.bottom)};
+        FitBoxToShapes();
     } else if (bboxMode == BBOX_FULL_IMAGE) {
         bbox = {0, 0, float(width - 1), float(height - 1)};
     } else {
         FitBoundingBox();
     }
+}
+
+// The bounds of a precise sprite are its box already. Those of any other lie on the outermost edges.
+void CSprite::FitBoxToShapes() {
+    const VectorBounds& bounds = vector->timeline.bounds;
+    bbox = {std::trunc(bounds.left), std::trunc(bounds.top), std::trunc(bounds.right),
+            std::trunc(bounds.bottom)};
+    if (precise) return;
+    bbox.right = std::max(bbox.left, std::ceil(bounds.right) - 1);
+    bbox.bottom = std::max(bbox.top, std::ceil(bounds.bottom) - 1);
 }
 
 void CSprite::FitBoundingBox() {

@@ -181,6 +181,7 @@ class CSprite : public EngineObject {
     void RebuildFromBitmaps();
     void ComputeCullRadius();
     void FitBoundingBox();
+    void FitBoxToShapes();
     void CropEntries();
     void DetachNineSlice();
 

@@ -255,18 +255,17 @@ void CSprite::LoadVector(ByteReader data, int32_t newXOrigin, int32_t newYOrigin
         preload = true;
         bboxMode = BBOX_AUTOMATIC;
     }
-    if (precise || !fromDataFile) {
-        bbox = {std::trunc(bounds.left), std::trunc(bounds.top), std::trunc(bounds.right),
-                std::trunc(bounds.bottom)};
-        xOrigin = newXOrigin;
-        yOrigin = newYOrigin;
-    }
     if (precise && hasMasks) masks = std::move(read.masks);
 
     type = SPRITE_VECTOR;
     transparent = true;
     frameCount = static_cast<int32_t>(read.picture.timeline.frames.size());
     vector = std::make_unique<VectorPicture>(std::move(read.picture));
+    if (precise || !fromDataFile) {
+        FitBoxToShapes();
+        xOrigin = newXOrigin;
+        yOrigin = newYOrigin;
+    }
 
     const VectorBounds& seen = vector->timeline.bounds; // a box may be smaller, and its edges belong to it
     float farthest = 0;

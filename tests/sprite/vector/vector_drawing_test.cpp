@@ -149,14 +149,22 @@ TEST(VectorSprites, CollideByThePixelsInsideTheirEdges) {
                                    .boxMode = packer::BoxMode::manual,
                                    .box = {10, 30, 20, 39},
                                    .shapes = {{Box(0, 0, 40, 40)}}});
-    PlayedGame game(description);
+    ShownGame game(description);
     const auto boxOf = [](const CSprite& sprite) {
         return std::vector{sprite.bbox.left, sprite.bbox.top, sprite.bbox.right, sprite.bbox.bottom};
     };
-    for (int i = 0; i < Sprite_Count() - 1; ++i)
-        EXPECT_EQ(boxOf(*Sprite_Get(i)), cases[size_t(i) % std::size(cases)].box) << i;
+    const int footIndex = Sprite_Count() - 1;
+    for (int i = 0; i < footIndex; ++i) {
+        const std::vector<float>& box = cases[size_t(i) % std::size(cases)].box;
+        EXPECT_EQ(boxOf(*Sprite_Get(i)), box) << i;
+        Call("sprite_set_offset", {i, 3, 3});
+        EXPECT_EQ(boxOf(*Sprite_Get(i)), box) << i;
+        game.Put("shape.wzs", packer::EncodeVectorData(description.sprites[size_t(i)]));
+        const auto added = int32_t(Call("sprite_add", {"shape.wzs", 1, 0, 0, 0, 0}).real);
+        EXPECT_EQ(boxOf(*Sprite_Get(added)), box) << i;
+    }
 
-    const CSprite& foot = *Sprite_Get(Sprite_Count() - 1);
+    const CSprite& foot = *Sprite_Get(footIndex);
     EXPECT_THAT(boxOf(foot), ElementsAre(10, 30, 20, 39));
     EXPECT_EQ(foot.width, 40);
     EXPECT_EQ(foot.cullRadius, 56) << "all of it is seen";
