@@ -168,4 +168,12 @@ TEST_F(Extensions, ALibraryOfAnotherSystemCostsALineInTheLog) {
     Check({{"second", {}, "0"}});
 }
 
+TEST_F(Extensions, TheLogTellsWhatIsWrongWithALibraryOfAnotherName) {
+    std::ofstream(folder.path / "libforeign.so") << std::string(200, '?');
+    PlayedGame played(game);
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(DLL_Load("foreign.dll"));
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("libforeign.so: invalid"));
+}
+
 } // namespace

@@ -33,13 +33,12 @@ std::string Resolve(const std::string& name) {
 
 // The same library, as the tools that build for several processors name it, or as this system does. Only the
 // game's own files: the system has libraries of many names.
-bool OpenUnderOtherName(HostLibrary& library, const std::string& name) {
+bool OpenUnderOtherName(HostLibrary& library, const std::string& name, std::string& problem) {
     constexpr std::pair<const char*, const char*> FORMS[] = {
         {"lib", ".dll"},    {"", "_x64.dll"},      {"lib", "_x64.dll"}, {"", "_arm.dll"}, {"lib", "_arm.dll"},
         {"", "_arm64.dll"}, {"lib", "_arm64.dll"}, {"", ".so"},         {"lib", ".so"}};
     const std::string file = Path_GetFileName(name), folder = name.substr(0, name.size() - file.size());
     const size_t dot = file.find('.');
-    std::string problem;
     return dot != file.npos && std::ranges::any_of(FORMS, [&](const auto& form) {
                const std::string path =
                    LoadSave_FindFile((folder + form.first + file.substr(0, dot) + form.second).c_str());
@@ -56,7 +55,7 @@ const HostLibrary* DLL_Load(const char* name) {
     HostLibrary& library = entry->second;
     std::string problem = "that is no name of a library"; // the empty one would open this program itself
     const bool isName = !path.empty() && path.size() <= LONGEST_PATH;
-    if (!isNew || (isName && (library.Open(path, problem) || OpenUnderOtherName(library, name))))
+    if (!isNew || (isName && (library.Open(path, problem) || OpenUnderOtherName(library, name, problem))))
         return &library;
     Libraries.erase(entry);
     constexpr int NOT_FOUND = 126, BAD_FORMAT = 193; // the codes that makers of extensions know
