@@ -23,8 +23,8 @@ class FrameTimingTest : public testing::Test {
         Room_SetCurrent(nullptr);
     }
     static int64_t WaitForFrame() {
-        FrameTiming_Start();
         const int64_t start = Timing_Time();
+        FrameTiming_Start();
         FrameTiming_WaitForFrame();
         return Timing_Time() - start;
     }
