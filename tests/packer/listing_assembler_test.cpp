@@ -38,6 +38,14 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
         {"push.s \"open", "game.txt:7: The text has no end"},
         {R"(push.s "C:\maps")", R"(game.txt:7: A text has no \m; it may have \n, \r, \t, \" and \\)"},
         {"push.v x", "game.txt:7: 'x' does not say whose variable it is"},
+        {"pop.v.i self.alarm[0]",
+         "game.txt:7: An index is pushed, as the last value, and the variable is then "
+         "written self.alarm[]"},
+        {"push.v argument[0]", "game.txt:7: An index is pushed, as the last value, and the variable is then "
+                               "written builtin.argument[]"},
+        {"push.v obj_ball.x",
+         "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number and use "
+         "target.x"},
         {"exit.i 5", "game.txt:7: '5' does not belong here"},
         {"push.d", "game.txt:7: Something is missing at the end of the line"},
         {"push.i.e 50000",

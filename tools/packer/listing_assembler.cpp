@@ -261,10 +261,14 @@ class Assembler {
             text.resize(text.size() - 2);
         }
         const size_t dot = text.find('.');
+        if (dot == text.npos && !text.starts_with("argument"))
+            line.Fail("'" + text + "' does not say whose variable it is");
+        if (const size_t bracket = text.find_first_of("[]"); bracket != text.npos)
+            line.Fail("An index is pushed, as the last value, and the variable is then written " +
+                      std::string(dot == text.npos ? "builtin." : "") + text.substr(0, bracket) + "[]");
         const std::string scope = text.substr(0, dot);
         variable.name = dot == text.npos ? text : text.substr(dot + 1);
         if (dot == text.npos) {
-            if (!text.starts_with("argument")) line.Fail("'" + text + "' does not say whose variable it is");
             variable.kind = VMKIND_ARGUMENT & 0xFFFF;
         } else if (scope == "target") {
             variable.operand &= ~VMREF_KIND_IN_WORD;
@@ -276,7 +280,8 @@ class Assembler {
             if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
                 line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
-            line.Fail("'" + scope + "' is no scope");
+            line.Fail("'" + scope + "' is no scope. If it is an object, push its number and use target." +
+                      variable.name);
         }
         if (IsWholeNumber(variable.name))
             variable.operand |=
