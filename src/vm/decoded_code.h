@@ -13,11 +13,18 @@
 
 class CCode;
 
+enum class VMOperandUse : uint8_t {
+    value,
+    index,  // of an element
+    target, // the number that says whose variable is meant
+};
+
 // A value on the stack that an instruction cannot take.
 struct VMWrongValue {
     int width = 0;     // in bytes
     int origin = -1;   // the instruction that left it there; -1 when there may be several
     int argument = -1; // which one of a call it is
+    VMOperandUse use = VMOperandUse::value;
 };
 
 // Where code is not what an instruction stream must be.

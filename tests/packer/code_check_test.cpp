@@ -66,6 +66,25 @@ TEST_F(CodeCheck, TellsMistakesInTheAuthorsWords) {
          "game.txt:5: conv.i.v takes type i, but gets a variable's value already (see line 4)"},
         {"push.d 0.5\nconv.i.v",
          "game.txt:4: conv.i.v takes type i, but gets a number of type d (see line 3)"},
+        {"push.d 0.5\npop.v.i self.vspeed",
+         "game.txt:4: pop.v.i takes type i, but gets a number of type d (see line 3)"},
+        {"push.d 0.5\npush.v self.x\nadd.v.i\npop.v.v self.x",
+         "game.txt:5: add.v.i takes type i, but gets a number of type d (see line 3)"},
+        {"push.v self.x\npop.v.l self.y",
+         "game.txt:4: pop.v.l takes type l, but gets a variable's value of type v (see line 3)"},
+        {"push.i.e 2\npush.d 2\ndiv.d.d",
+         "game.txt:5: div.d.d takes type d, but gets a number that still needs conv.i.d (see line 3)"},
+        {"push.i.e 0\npush.i.e 5\nconv.i.v\npop.v.v self.list[]",
+         "game.txt:6: pop.v.v: the index, which is pushed last, is a variable's value that still needs "
+         "conv.v.i (see line 5)"},
+        {"push.v self.x\npush.v self.y\npop.i.v self.list[]",
+         "game.txt:5: pop.i.v: the index is a variable's value that still needs conv.v.i (see line 3)"},
+        {"push.v self.enemy\npush.v target.x",
+         "game.txt:4: push.v: the number for target is a variable's value that still needs conv.v.i "
+         "(see line 3)"},
+        {"push.v self.enemy\npushenv end\nend: popenv end",
+         "game.txt:4: pushenv takes type i, but gets a variable's value that still needs conv.v.i (see line "
+         "3)"},
         {"again:\ncall.i twice 0\nb again", "game.txt:4: Every turn of this loop leaves a value more on the "
                                             "stack: popz.v drops one that nobody needs (see line 4)"},
         {"push.i obj_dot\npushenv end\neach: call.i twice 0\nend: popenv each",

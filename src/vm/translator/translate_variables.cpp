@@ -46,10 +46,10 @@ VMTranslator::Reference VMTranslator::PopReference() {
     Reference reference;
     reference.operand = ReferenceOperand();
     reference.hasIndex = HasIndex(reference.operand);
-    if (reference.hasIndex) reference.index = Pop(VMTYPE_INT32);
+    if (reference.hasIndex) reference.index = Pop(VMTYPE_INT32, VMOperandUse::index);
     reference.kind = instruction.Short();
     if (!(reference.operand & VMREF_KIND_IN_WORD)) {
-        const VMItem kind = Pop(VMTYPE_INT32);
+        const VMItem kind = Pop(VMTYPE_INT32, VMOperandUse::target);
         reference.kindOnStack = kind.place != VMItem::CONSTANT;
         reference.kind = VM_ItemInt32(kind.constant);
         reference.target = kind;

@@ -60,9 +60,10 @@ void VMTranslator::FailOverTop(const char* what) const {
     throw VMDamage{what, position, -1, {stack.back().width, stack.back().position}};
 }
 
-void VMTranslator::CheckWidth(const VMItem& item, int type, const char* what, int argument) const {
+void VMTranslator::CheckWidth(const VMItem& item, int type, const char* what, int argument,
+                              VMOperandUse use) const {
     if (item.width != VM_ItemWidth(type))
-        throw VMDamage{what, position, type, {item.width, item.position, argument}};
+        throw VMDamage{what, position, type, {item.width, item.position, argument, use}};
 }
 
 void VMTranslator::Run() {

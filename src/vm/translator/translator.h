@@ -97,11 +97,13 @@ class VMTranslator {
     static void Add(Shape& shape, ItemShape item);
     [[noreturn]] void Fail(const char* what) const;
     [[noreturn]] void FailOverTop(const char* what) const; // of the stack, which is in the way
-    void CheckWidth(const VMItem& item, int type, const char* what = HALF_A_VALUE, int argument = -1) const;
+    void CheckWidth(const VMItem& item, int type, const char* what = HALF_A_VALUE, int argument = -1,
+                    VMOperandUse use = VMOperandUse::value) const;
     void NeedLocalsObject() const; // begins anew with locals that other code can reach
 
     // --- the stack (translator_stack.cpp) ---
-    VMItem Pop(int type); // a value; references give what they refer to
+    // A value; references give what they refer to.
+    VMItem Pop(int type, VMOperandUse use = VMOperandUse::value);
     VMItem PopItem();
     void PopArguments(int count); // into contiguous homes, to be taken over by a call
     VMItem& Push(int width);

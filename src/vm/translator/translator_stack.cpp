@@ -118,7 +118,7 @@ VMItem VMTranslator::PopItem() {
     return item;
 }
 
-VMItem VMTranslator::Pop(int type) {
+VMItem VMTranslator::Pop(int type, VMOperandUse use) {
     const int width = VM_ItemWidth(type);
     if (width == 0) {
         VMItem nothing;
@@ -127,7 +127,7 @@ VMItem VMTranslator::Pop(int type) {
         return nothing;
     }
     VMItem item = PopItem();
-    CheckWidth(item, type);
+    CheckWidth(item, type, HALF_A_VALUE, -1, use);
     if (item.isReference) EmitGeneral(VM_DereferenceStep, TemporarySlot(item.home));
     item.isReference = false;
     return item;

@@ -126,14 +126,29 @@ class FunctionCheck {
         const std::optional<int> type = TypeOf(damage.value);
         std::string found = type ? Described(*type) : "something else";
         const VMInstruction instruction = code.At(damage.position);
+        const std::string role = RoleOf(damage.value, instruction);
+        // An integer that the instruction itself names can be a slip, and a conversion to it loses fractions.
+        const bool wantsInteger = damage.wantedType == VMTYPE_INT32 || damage.wantedType == VMTYPE_INT64;
+        const bool saysInteger =
+            wantsInteger && role.empty() && NameOf(damage.position).find("." + wanted) != std::string::npos;
         const bool converts = instruction.Opcode() == VMOP_CONV;
-        if (converts && type) // both may be numbers
-            found += type == instruction.SecondType() ? " already" : " of type " + Letter(*type);
-        // Another conversion is no help where the instruction itself has the wrong type.
-        if (type && !converts && instruction.Opcode() != VMOP_DISCARD)
+        if (type && converts && type == instruction.SecondType())
+            found += " already";
+        else if (type && (converts || saysInteger)) // both may be numbers
+            found += " of type " + Letter(*type);
+        else if (type && instruction.Opcode() != VMOP_DISCARD)
             found += " that still needs conv." + Letter(*type) + "." + wanted;
-        if (damage.value.argument >= 0) return ": " + NameOfArgument(damage.value.argument) + " is " + found;
-        return " takes type " + wanted + ", but gets " + found;
+        return role.empty() ? " takes type " + wanted + ", but gets " + found : ": " + role + " is " + found;
+    }
+
+    // Of a value whose type the instruction does not say.
+    static std::string RoleOf(const VMWrongValue& value, VMInstruction instruction) {
+        if (value.argument >= 0) return NameOfArgument(value.argument);
+        if (value.use == VMOperandUse::target) return "the number for target";
+        if (value.use != VMOperandUse::index) return "";
+        const bool liesBelowValue =
+            instruction.Opcode() == VMOP_POP && instruction.FirstType() == VMTYPE_INT32;
+        return liesBelowValue ? "the index" : "the index, which is pushed last,";
     }
 
     // As far as its width and the instruction that left it there tell.
