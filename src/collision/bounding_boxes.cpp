@@ -9,6 +9,7 @@
 #include "collision/collision_tree.h"
 #include "core/directions.h"
 #include "core/profiler_marks.h"
+#include "core/scoped_change.h"
 #include "skeleton/skeleton_instance.h"
 #include "sprite/sprite_drawing.h"
 
@@ -98,27 +99,12 @@ void Compute_BoundingBox(CInstance* instance, bool updateTree) {
 
 // --- skeletons ---------------------------------------------------------------------------------------------
 
-namespace {
-
-// The events of a skeleton's animation go to the instance that takes a pose. That can happen while another
-// one is being drawn.
-class PosingScope {
-  public:
-    explicit PosingScope(CInstance* instance) : previous(std::exchange(g_pDrawInstance, instance)) {}
-    ~PosingScope() { g_pDrawInstance = previous; }
-    PosingScope(const PosingScope&) = delete;
-    PosingScope& operator=(const PosingScope&) = delete;
-
-  private:
-    CInstance* const previous;
-};
-
-} // namespace
-
 bool Instance_TakeSkeletonBox(CInstance& instance) {
     CSkeletonInstance* skeleton = instance.GetSkeletonInstance();
     if (!skeleton) return false;
-    const PosingScope posing(&instance);
+    // The events of a skeleton's animation go to the instance that takes a pose. That can happen while
+    // another one is being drawn.
+    const ScopedChange posing(g_pDrawInstance, &instance);
     SkeletonBox box;
     if (!skeleton->GetBoundingBox(SkeletonPose(instance), box)) return false;
     SetBox(instance, {float(box.left), float(box.top), float(box.right), float(box.bottom)});

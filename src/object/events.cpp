@@ -2,6 +2,7 @@
 
 #include "core/check.h"
 #include "core/profiler_marks.h"
+#include "core/scoped_change.h"
 #include "host/os/process.h"
 #include "object/room_change_request.h"
 #include "object/time/timelines.h"
@@ -79,10 +80,7 @@ void ObjectEvent_Run(const ObjectEvent& event, CInstance* self, CInstance* other
     CHECK_RULE(Host_IsMainThread(), "events run on the main thread");
     CHECK_RULE(!CheckScope<CInstanceIterator>::IsOpen(),
                "no game code runs while targets are being looked up");
-    struct RelativeScope {
-        ~RelativeScope() { RelativeFlag = before; }
-        const bool before = std::exchange(RelativeFlag, false);
-    } relative;
+    const ScopedChange relative(RelativeFlag, false);
     ScopedValue result;
     Code_RunChecked(self, other, event.code.get(), result);
 }

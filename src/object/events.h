@@ -5,10 +5,10 @@
 #pragma once
 
 #include <cstdint>
-#include <utility>
 #include <vector>
 
 #include "core/event_numbers.h"
+#include "core/scoped_change.h"
 #include "object/instance.h"
 #include "object/objects.h"
 #include "script/reports/running_part.h"
@@ -25,21 +25,10 @@ extern int32_t EventDataMap; // the map behind event_data while an event brings 
 class EventScope {
   public:
     EventScope(int32_t object, int32_t type, int32_t number)
-        : object(EventObject), type(EventTypeCurrent), number(EventNumber) {
-        EventObject = object;
-        EventTypeCurrent = type;
-        EventNumber = number;
-    }
-    ~EventScope() {
-        EventObject = object;
-        EventTypeCurrent = type;
-        EventNumber = number;
-    }
-    EventScope(const EventScope&) = delete;
-    EventScope& operator=(const EventScope&) = delete;
+        : object(EventObject, object), type(EventTypeCurrent, type), number(EventNumber, number) {}
 
   private:
-    const int32_t object, type, number;
+    const ScopedChange<int32_t> object, type, number;
 };
 
 // The same for code that belongs to no object but to a layer or a camera. Its owner's id stands in place of
@@ -48,9 +37,6 @@ class PartScope {
   public:
     PartScope(const char* part, int32_t owner, int32_t type, int32_t number)
         : event(owner, type, number), part(part) {}
-    ~PartScope() { depth = outerDepth; }
-    PartScope(const PartScope&) = delete;
-    PartScope& operator=(const PartScope&) = delete;
 
     static bool IsInnermost() { return depth == EventDepth; } // no event has begun inside
 
@@ -59,7 +45,7 @@ class PartScope {
 
     const EventScope event;
     const RunningPart part;
-    const int32_t outerDepth = std::exchange(depth, EventDepth);
+    const ScopedChange<int32_t> innermost{depth, EventDepth};
 };
 
 // --- what a request for a change of rooms holds back ---

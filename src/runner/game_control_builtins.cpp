@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "core/time/game_speed.h"
 #include "debug/debugger.h"
 #include "debug/upcalls.h"
@@ -28,10 +29,7 @@ void EndGame(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     if (ending) return;
     OutputConsole.Output("###game_end###%d\n", ExitCode);
     if (Debug_IsRestartPending()) return;
-    struct Ending {
-        Ending() { ending = true; }
-        ~Ending() { ending = false; }
-    } scope;
+    const ScopedChange scope(ending, true);
     Script_RunGameEndCode();
     RoomChangeRequest = ROOM_CHANGE_END_GAME;
 }

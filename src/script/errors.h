@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "core/scoped_change.h"
 #include "script/link_record.h"
 #include "value/rvalue.h"
 
@@ -37,15 +38,8 @@ const char* Function_CurrentName(); // of the built-in function that is running,
 extern bool ErrorsSuppressed;
 extern bool ErrorPending;
 
-class ErrorSuppression {
-  public:
-    ErrorSuppression() : before(ErrorsSuppressed) { ErrorsSuppressed = true; }
-    ~ErrorSuppression() { ErrorsSuppressed = before; }
-    ErrorSuppression(const ErrorSuppression&) = delete;
-    ErrorSuppression& operator=(const ErrorSuppression&) = delete;
-
-  private:
-    bool before;
+struct ErrorSuppression : ScopedChange<bool> {
+    ErrorSuppression() : ScopedChange(ErrorsSuppressed, true) {}
 };
 
 // The exception that script code is dealing with.

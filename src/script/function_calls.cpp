@@ -2,6 +2,7 @@
 #include <new>
 
 #include "core/profiler_marks.h"
+#include "core/scoped_change.h"
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
@@ -19,19 +20,6 @@
 namespace {
 
 constexpr char INVALID_FUNCTION[] = "attempting to call invalid function with script index %d";
-
-class CurrentBuiltinScope {
-  public:
-    explicit CurrentBuiltinScope(const BuiltinFunction* function) : before(CurrentBuiltin) {
-        CurrentBuiltin = function;
-    }
-    ~CurrentBuiltinScope() { CurrentBuiltin = before; }
-    CurrentBuiltinScope(const CurrentBuiltinScope&) = delete;
-    CurrentBuiltinScope& operator=(const CurrentBuiltinScope&) = delete;
-
-  private:
-    const BuiltinFunction* before;
-};
 
 // The routine behind `throw` only chooses a handler, and trusts the interpreter to go there. Whoever else has
 // called it must be stopped.
@@ -62,7 +50,7 @@ const char* Function_CurrentName() { return CurrentBuiltin ? CurrentBuiltin->nam
 
 void Function_Run(const BuiltinFunction& function, RValue& result, CInstance* self, CInstance* other,
                   int argc, RValue* args) {
-    CurrentBuiltinScope current(&function);
+    const ScopedChange current(CurrentBuiltin, &function);
     try {
         RunRoutine(function.routine, result, self, other, argc, args);
     } catch (const std::bad_alloc&) {
@@ -196,7 +184,7 @@ void RunBuiltin(CInstance* self, CInstance* other, RValue& result, const CScript
                 RValue* args) {
     ArgumentBlock block(argc);
     std::copy(args, args + argc, block.Values());
-    CurrentBuiltinScope current(Function_FindBuiltin(method.functionName));
+    const ScopedChange current(CurrentBuiltin, Function_FindBuiltin(method.functionName));
     RunRoutine(method.builtin, result, self, other, argc, block.Values());
 }
 

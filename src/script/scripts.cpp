@@ -9,6 +9,7 @@
 
 #include "core/byte_reader.h"
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
@@ -155,35 +156,12 @@ const char* Script_GetName(int script) {
 
 // --- performing --------------------------------------------------------------------------------------------
 
-namespace {
-
-// The arguments that game code sees while a script runs.
-class CurrentArgumentsScope {
-  public:
-    CurrentArgumentsScope(int count, RValue* values)
-        : areaBefore(VM_ArgumentArea), countBefore(VM_ArgumentCount) {
-        VM_ArgumentArea = values;
-        VM_ArgumentCount = count;
-    }
-    ~CurrentArgumentsScope() {
-        VM_ArgumentArea = areaBefore;
-        VM_ArgumentCount = countBefore;
-    }
-    CurrentArgumentsScope(const CurrentArgumentsScope&) = delete;
-    CurrentArgumentsScope& operator=(const CurrentArgumentsScope&) = delete;
-
-  private:
-    RValue* areaBefore;
-    int countBefore;
-};
-
-} // namespace
-
 bool Script_Perform(int scriptOrId, WZObjectBase* self, WZObjectBase* other, int argc, RValue& result,
                     ArgumentList& arguments) {
     const CScript* script = Script_Get(IndexOf(scriptOrId));
     if (!script) return false;
-    CurrentArgumentsScope current(argc, arguments.values);
+    const ScopedChange area(VM_ArgumentArea, arguments.values);
+    const ScopedChange count(VM_ArgumentCount, argc);
     if (script->compiled) {
         ArgumentPointers pointers(argc, arguments.values);
         auto routine = reinterpret_cast<CompiledRoutine>(script->compiled->function);

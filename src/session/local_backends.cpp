@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "core/scoped_change.h"
 #include "host/os/process.h"
 #include "session/session_log.h"
 
@@ -110,7 +111,7 @@ void SyncTestBackend::PlayFrameAgain() {
     recordedState.assign(sync.LastSavedFrame().state.begin(), sync.LastSavedFrame().state.end());
 
     sync.LoadSavedFrame(frame - 1);
-    const ReplayScope replay(rollingBack);
+    const ScopedChange replay(rollingBack, true);
     if (!listener.AdvanceFrame()) return; // there is nothing to compare with
 
     if (sync.FrameCount() != frame)

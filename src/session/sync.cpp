@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/scoped_change.h"
 #include "session/session_log.h"
 
 Sync::Sync(const SyncConfig& config) : _config(config) {
@@ -160,7 +161,7 @@ void Sync::Resimulate(int seek_to) {
     const int framecount = _framecount;
     RollbackLog("Catching up\n");
     resimulatedFrames += framecount - seek_to;
-    const ReplayScope replay(rollingBack);
+    const ScopedChange replay(rollingBack, true);
 
     LoadSavedFrame(seek_to);
     ROLLBACK_ASSERT(_framecount == seek_to);

@@ -26,18 +26,6 @@ struct SavedFrame {
 
 uint32_t StateChecksum(StateBlock block);
 
-// Raises a flag while frames are played again, which game code may leave by an exception.
-class ReplayScope {
-  public:
-    explicit ReplayScope(bool& flag) : flag(flag) { flag = true; }
-    ~ReplayScope() { flag = false; }
-    ReplayScope(const ReplayScope&) = delete;
-    ReplayScope& operator=(const ReplayScope&) = delete;
-
-  private:
-    bool& flag;
-};
-
 class Sync {
   public:
     explicit Sync(const SyncConfig& config);

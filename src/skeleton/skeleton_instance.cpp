@@ -6,6 +6,7 @@
 #include "core/check.h"
 #include "core/consoles.h"
 #include "core/game_format.h"
+#include "core/scoped_change.h"
 #include "core/time/game_speed.h"
 #include "object/event_data.h"
 #include "object/events.h"
@@ -102,23 +103,10 @@ bool CSkeletonInstance::Recompute(const SkeletonPose& pose, const CSprite* sprit
     return true;
 }
 
-namespace {
-
-class FlagScope {
-  public:
-    explicit FlagScope(bool& flag) : flag(flag) { flag = true; }
-    ~FlagScope() { flag = false; }
-
-  private:
-    bool& flag;
-};
-
-} // namespace
-
 // An event that asks for a collision poses the skeleton again, which must not run the event again.
 void CSkeletonInstance::RunEvents(CInstance* instance) {
     if (runsEvents) return;
-    const FlagScope running(runsEvents);
+    const ScopedChange running(runsEvents, true);
     CInstance* listener = g_pDrawInstance;
     for (const rig::PassedEvent& passed : std::exchange(passedEvents, {})) {
         if (!listener) break;

@@ -5,6 +5,7 @@
 #include <cstdarg>
 #include <cstdio>
 
+#include "core/scoped_change.h"
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/reports/error_report.h"
@@ -40,11 +41,7 @@ void VM_ReportUnset(VMExecFrame& frame, int position) {
     const int id = static_cast<int>(operand & VMREF_ID);
     const char* name = Code_Variable_GetName(id);
 
-    struct FaultPosition {
-        FaultPosition(VMExecFrame& frame, int position) : frame(frame) { frame.faultPosition = position; }
-        ~FaultPosition() { frame.faultPosition = -1; }
-        VMExecFrame& frame;
-    } place(frame, position);
+    const ScopedChange place(frame.faultPosition, position);
     if (instruction.Opcode() == VMOP_PUSH_LOCAL)
         VM_Error("local variable %s(%d) not set before reading it.", name, id);
     if (instruction.Opcode() == VMOP_PUSH_GLOBAL)

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "graphics/colours.h"
 #include "graphics/drawing/vertex_batcher.h"
 #include "graphics/shaders/shader_programs.h"
@@ -209,10 +210,7 @@ void Shader_SetTextureStage(int stage, int64_t texture) {
 namespace {
 
 void Raise(const ShaderFault& fault) {
-    struct Raising {
-        explicit Raising(const ShaderFault& fault) { raisedFault = &fault; }
-        ~Raising() { raisedFault = nullptr; }
-    } raising(fault);
+    const ScopedChange raising(raisedFault, &fault);
     Error_Raise("%s", fault.text.c_str());
 }
 

@@ -6,6 +6,7 @@
 
 #include "collision/bounding_boxes.h"
 #include "core/game_format.h"
+#include "core/scoped_change.h"
 #include "core/time/timing.h"
 #include "data/structures/ds_maps.h"
 #include "graphics/window/window_services.h"
@@ -89,10 +90,7 @@ struct GestureEvent {
 std::vector<GestureEvent> Events;
 
 void Deliver(const GestureEvent& event) {
-    struct EventData {
-        explicit EventData(int32_t map) { EventDataMap = map; }
-        ~EventData() { EventDataMap = -1; }
-    } data(event.map);
+    const ScopedChange data(EventDataMap, event.map);
     const EventPass pass;
     for (int32_t id : event.instances) {
         CInstance* instance = CInstance_FindById(id);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "network/async_events.h"
 #include "network/protocol.h"
 #include "network/sockets/network_events.h"
@@ -82,10 +83,7 @@ void wzServer::Process() {
     ScopedLock lock(SocketMutex);
     // A command of the debugger may run game code, which looks for further commands.
     if (!listener || processing) return;
-    struct Busy {
-        ~Busy() { flag = false; }
-        bool& flag;
-    } busy{processing = true};
+    const ScopedChange busy(processing, true);
     if (listener->IsStream()) {
         ProcessTCP();
     } else {

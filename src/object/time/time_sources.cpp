@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "core/start_value.h"
 #include "script/builtin_functions.h"
 #include "script/errors.h"
@@ -172,11 +173,7 @@ void CConfigurableTimeSource::Expire() {
         elapsed = elapsed < period ? elapsed - period : elapsed % period;
     }
 
-    struct Mark {
-        bool& flag;
-        explicit Mark(bool& flag) : flag(flag) { flag = true; }
-        ~Mark() { flag = false; }
-    } mark(inCallback);
+    const ScopedChange mark(inCallback, true);
     // The function may configure this source anew while it runs.
     const ScopedValue function = ScopedValue::CopyOf(callback.Get());
     const ScopedValue given = ScopedValue::CopyOf(arguments.Get());

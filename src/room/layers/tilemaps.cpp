@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "core/scoped_change.h"
 #include "core/start_value.h"
 #include "graphics/drawing/primitives.h"
 #include "graphics/drawing/vertex_batcher.h"
@@ -116,18 +117,6 @@ void DrawTrimmedTile(const TileTexture& texture, uint32_t cell, uint32_t image, 
                                 alpha);
 }
 
-// Parts of pictures are drawn at the current depth.
-class DepthScope {
-  public:
-    explicit DepthScope(float depth) : before(std::exchange(GR_Depth, depth)) {}
-    ~DepthScope() { GR_Depth = before; }
-    DepthScope(const DepthScope&) = delete;
-    DepthScope& operator=(const DepthScope&) = delete;
-
-  private:
-    const float before;
-};
-
 // --- a whole map -------------------------------------------------------------------------------------------
 
 // Room for a number of tiles in the batch, taken in pieces that it can hold and given back as far as it was
@@ -207,7 +196,7 @@ void Tilemap_Draw(const RoomLayer& layer, const LayerTilemapElement& tilemap) {
 }
 
 void Tilemap_DrawAt(const LayerTilemapElement& tilemap, float x, float y, float depth) {
-    const DepthScope scope(depth);
+    const ScopedChange current(GR_Depth, depth); // parts of pictures are drawn at it
     Draw(tilemap, {x, y, depth});
 }
 
@@ -220,7 +209,7 @@ void Tile_Draw(int32_t tileset, uint32_t tile, int32_t frame, float x, float y, 
     if (image == 0) return;
     const uint32_t colour = GR_Draw_GetColour();
     if (texture->trimmed) {
-        const DepthScope scope(depth);
+        const ScopedChange current(GR_Depth, depth);
         DrawTrimmedTile(*texture, tile, image, {x, y, depth}, colour, GR_Draw_GetAlpha());
     } else {
         TileBatch batch(texture->texture, 1);

@@ -8,6 +8,7 @@
 #include "core/check.h"
 #include "core/consoles.h"
 #include "core/profiler_marks.h"
+#include "core/scoped_change.h"
 #include "core/start_value.h"
 #include "core/time/timing.h"
 #include "data/buffers/buffer_table.h"
@@ -241,10 +242,7 @@ void Run_Start() {
 
 void Run_EndGame() {
     // A game that is over anyway does not keep the next one from starting.
-    UncaughtPassesOn = !GameRunning && !CommandLine.nextGame.empty();
-    const struct Scope {
-        ~Scope() { UncaughtPassesOn = false; }
-    } scope;
+    const ScopedChange scope(UncaughtPassesOn, !GameRunning && !CommandLine.nextGame.empty());
     try {
         EndRoom(true);
         for (size_t index = 0; index < LiveRoomSlots.size(); ++index)

@@ -2,6 +2,7 @@
 // array literals, new, delete, typeof, instanceof, try, catch, finally and throw, and the keywords self,
 // other and global. Names with "@@" are out of game code's reach.
 #include "core/consoles.h"
+#include "core/scoped_change.h"
 #include "script/argument_block.h"
 #include "script/builtin_functions.h"
 #include "script/code.h"
@@ -15,7 +16,6 @@
 #include "value/collector/collector.h"
 #include "value/conversions.h"
 #include "value/objects/properties.h"
-#include "value/objects/unbound_method.h"
 #include "value/ref_array.h"
 #include "value/scoped_value.h"
 #include "value/text/text_form.h"
@@ -37,10 +37,7 @@ void NewArray(RValue& result, CInstance*, CInstance*, int argc, RValue* args) {
     result = RValue::Array(RefDynamicArrayOfRValue_Create());
     if (!result.array->SetLength(argc)) return;
     // A literal belongs to nobody yet: whoever stores it first becomes its owner.
-    struct NoArrayOwner {
-        int64_t before = std::exchange(CurrentArrayOwner, 0);
-        ~NoArrayOwner() { CurrentArrayOwner = before; }
-    } noArrayOwner;
+    const ScopedChange noArrayOwner(CurrentArrayOwner, 0);
     OwnerScope owner(result.array);
     for (int index = 0; index < argc; ++index)
         RValue_CopyConstruct(result.array->items[index], args[index]);
@@ -90,7 +87,7 @@ void NewZVLObject(RValue& result, CInstance*, CInstance* other, int argc, RValue
     if (!(method->flags & OBJECT_CONSTRUCTOR)) Error_Raise("target function for 'new' must be a constructor");
 
     // The new struct is self, whatever the function is bound to otherwise.
-    const UnboundMethod unbound(*method);
+    const ScopedChange unbound(method->boundSelf, RValue::Unset());
     OwnerScope owner(object);
     ScopedValue ignored;
     Call_ScriptFunction(object, Caller_Object(other), ignored, method, std::max(argc - 1, 0), args + 1);

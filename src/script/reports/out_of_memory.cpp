@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <new>
 
+#include "core/scoped_change.h"
 #include "host/os/process.h"
 #include "script/errors.h"
 #include "script/reports/error_report.h"
@@ -16,10 +17,7 @@ thread_local const char* BeingReported = nullptr;
 void Error_RaiseOutOfMemory(const char* message) {
     if (!Host_IsMainThread()) throw std::bad_alloc(); // no game code runs here that could catch more than that
     if (BeingReported) Error_EndOutOfMemory(BeingReported);
-    struct Report {
-        explicit Report(const char* message) { BeingReported = message; }
-        ~Report() { BeingReported = nullptr; }
-    } report(message);
+    const ScopedChange report(BeingReported, message);
     try {
         Error_Raise("%s", message);
     } catch (const std::bad_alloc&) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/scoped_change.h"
 #include "object/event_data.h"
 #include "object/events.h"
 #include "room/live_room.h"
@@ -11,7 +12,6 @@
 #include "script/errors.h"
 #include "script/reports/running_part.h"
 #include "sequence/playback/sequence_instances.h"
-#include "value/objects/unbound_method.h"
 #include "value/scoped_value.h"
 
 // --- event members -----------------------------------------------------------------------------------------
@@ -27,7 +27,7 @@ CScriptRef* FindMember(WZObjectBase& holder, const char* name) {
 void CallMember(WZObjectBase& holder, const char* name, CSequenceInstance& self) {
     CScriptRef* method = FindMember(holder, name);
     if (!method || ExceptionInFlight.unwinding) return;
-    const UnboundMethod unbound(*method);
+    const ScopedChange unbound(method->boundSelf, RValue::Unset());
     ScopedValue result;
     Call_ScriptFunction(&self, &self, result, method, 0, nullptr);
 }

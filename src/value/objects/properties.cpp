@@ -5,9 +5,9 @@
 #include <cstring>
 #include <optional>
 
+#include "core/scoped_change.h"
 #include "value/collector/collector.h"
 #include "value/conversions.h"
-#include "value/objects/unbound_method.h"
 #include "value/scoped_value.h"
 #include "value/upcalls.h"
 
@@ -82,7 +82,7 @@ CScriptRef* FunctionOf(const RValue& accessor, AccessorVariable which) {
 
 // The function works on the object that has the property, whatever it was bound to.
 void CallFor(WZObjectBase* self, CScriptRef* function, RValue& result, int argc, RValue* args) {
-    const UnboundMethod unbound(*function);
+    const ScopedChange unbound(function->boundSelf, RValue::Unset());
     Call_ScriptFunctionValue(self, result, RValue::Object(function), argc, args);
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "core/scoped_change.h"
 #include "core/time/timing.h"
 #include "host/os/process.h"
 #include "script/code.h"
@@ -162,17 +163,9 @@ void CopyFromStruct(VMCallRecord& record, const WZObjectBase* locals) {
 
 bool VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObjectBase* self,
                      WZObjectBase* other, RValue& result) {
-    struct Scope {
-        explicit Scope(std::span<const char* const> strings) {
-            VM_DebugStrings = strings;
-            CurrentDebugRun = &run;
-        }
-        ~Scope() {
-            VM_DebugStrings = {};
-            CurrentDebugRun = nullptr;
-        }
-        DebugRun run;
-    } scope(strings);
+    DebugRun bounds;
+    const ScopedChange literals(VM_DebugStrings, strings);
+    const ScopedChange running(CurrentDebugRun, &bounds);
 
     code.Prepare();
     VMFunction* function =
@@ -188,5 +181,5 @@ bool VM_RunDebugCode(VMBuffer& code, std::span<const char* const> strings, WZObj
     }
     if (paused && !existing) CopyFromStruct(*paused, locals);
     if (!existing) WZObjectBase::Dispose(locals);
-    return !scope.run.cutShort;
+    return !bounds.cutShort;
 }

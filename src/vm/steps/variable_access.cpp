@@ -83,7 +83,8 @@ namespace {
 
 bool IsSet(const RValue* cell) { return cell && cell->kind != VALUE_UNSET; }
 
-// The collector must know on what object an array hangs while its elements are handed out.
+// The collector must know on what object an array hangs while its elements are handed out. An outer
+// scope's object does not come back: null stands for the global one, and that is as old as the game.
 struct ContainerScope {
     explicit ContainerScope(WZObjectBase* holder) { CurrentContainer = holder; }
     ~ContainerScope() { CurrentContainer = nullptr; }
