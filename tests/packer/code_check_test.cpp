@@ -77,6 +77,9 @@ TEST_F(CodeCheck, TellsMistakesInTheAuthorsWords) {
         {"push.i.e 0\npush.i.e 5\nconv.i.v\npop.v.v self.list[]",
          "game.txt:6: pop.v.v: the index, which is pushed last, is a variable's value that still needs "
          "conv.v.i (see line 5)"},
+        {"push.i.e 0\npush.v &self.list[+]\npush.i.e 5\nconv.i.v\npopaf",
+         "game.txt:7: popaf: the index, which is pushed last, is a variable's value that still needs "
+         "conv.v.i (see line 6)"},
         {"push.v self.x\npush.v self.y\npop.i.v self.list[]",
          "game.txt:5: pop.i.v: the index is a variable's value that still needs conv.v.i (see line 3)"},
         {"push.v self.enemy\npush.v target.x",

@@ -43,6 +43,10 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
          "written self.alarm[]"},
         {"push.v argument[0]", "game.txt:7: An index is pushed, as the last value, and the variable is then "
                                "written builtin.argument[]"},
+        {"push.v self.grid[0][1]", "game.txt:7: Arrays within arrays are reached by &self.grid[+] with "
+                                   "pushac, pushaf and popaf"},
+        {"pop.v.i obj_ball.alarm[]", "game.txt:7: 'obj_ball' is no scope. If it is an object, push its "
+                                     "number, then the index, and use target.alarm[]"},
         {"push.v obj_ball.x",
          "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number and use "
          "target.x"},

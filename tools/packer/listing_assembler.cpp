@@ -263,9 +263,14 @@ class Assembler {
         const size_t dot = text.find('.');
         if (dot == text.npos && !text.starts_with("argument"))
             line.Fail("'" + text + "' does not say whose variable it is");
-        if (const size_t bracket = text.find_first_of("[]"); bracket != text.npos)
-            line.Fail("An index is pushed, as the last value, and the variable is then written " +
-                      std::string(dot == text.npos ? "builtin." : "") + text.substr(0, bracket) + "[]");
+        if (const size_t bracket = text.find_first_of("[]"); bracket != text.npos) {
+            const std::string array = (dot == text.npos ? "builtin." : "") + text.substr(0, bracket);
+            if (text.find('[', bracket + 1) != text.npos)
+                line.Fail("Arrays within arrays are reached by &" + array +
+                          "[+] with pushac, pushaf and popaf");
+            line.Fail("An index is pushed, as the last value, and the variable is then written " + array +
+                      "[]");
+        }
         const std::string scope = text.substr(0, dot);
         variable.name = dot == text.npos ? text : text.substr(dot + 1);
         if (dot == text.npos) {
@@ -280,8 +285,10 @@ class Assembler {
             if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
                 line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
-            line.Fail("'" + scope + "' is no scope. If it is an object, push its number and use target." +
-                      variable.name);
+            const bool isElement = !(variable.operand & VMREF_NO_INDEX);
+            line.Fail("'" + scope + "' is no scope. If it is an object, push its number" +
+                      (isElement ? ", then the index," : "") + " and use target." + variable.name +
+                      (isElement ? "[]" : ""));
         }
         if (IsWholeNumber(variable.name))
             variable.operand |=
@@ -313,9 +320,10 @@ class Assembler {
             return Add(uint32_t{VMOP_PUSH_SHORT} << 24 | VMTYPE_SHORT << 16 |
                        static_cast<uint16_t>(line.Whole(INT16_MIN, INT16_MAX, "push.i")));
         if (named || type == "v") {
-            const int opcode = named ? *named : VMOP_PUSH;
-            return AddVariable(static_cast<uint32_t>(opcode) << 24 | VMTYPE_VARIABLE << 16,
-                               ParseVariable(line));
+            const Variable variable = ParseVariable(line);
+            // The forms for one scope know no elements.
+            const int opcode = named && (variable.operand & VMREF_NO_INDEX) ? *named : VMOP_PUSH;
+            return AddVariable(static_cast<uint32_t>(opcode) << 24 | VMTYPE_VARIABLE << 16, variable);
         }
         AddConstant(TypeOf(mnemonic, 0, line), line);
     }

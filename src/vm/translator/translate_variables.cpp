@@ -379,11 +379,12 @@ void VMTranslator::TranslateBreak() {
     case VMBREAK_RESTORE_REFERENCE:
         return;
     case VMBREAK_PUSH_ELEMENT: {
-        const VMItem index = Pop(VMTYPE_INT32);
+        const VMItem index = Pop(VMTYPE_INT32, VMOperandUse::index);
         return GetElement(PopContainer(), index);
     }
     case VMBREAK_POP_ELEMENT: {
-        VMItem index = Pop(VMTYPE_INT32), container = PopContainer(), value = Pop(VMTYPE_VARIABLE);
+        VMItem index = Pop(VMTYPE_INT32, VMOperandUse::index), container = PopContainer();
+        VMItem value = Pop(VMTYPE_VARIABLE);
         int flags = 0;
         const int c = IndexOperand(index, flags);
         SettleForEffects();
@@ -393,7 +394,7 @@ void VMTranslator::TranslateBreak() {
     }
     case VMBREAK_PUSH_ARRAY: {
         SettleForEffects();
-        VMItem index = Pop(VMTYPE_INT32), container = PopContainer();
+        VMItem index = Pop(VMTYPE_INT32, VMOperandUse::index), container = PopContainer();
         int flags = 0;
         const int c = Operand(index, 0, flags), b = Operand(container, VMSTEP_FREES_B, flags);
         PushResult(Emit(VMStepKind::DESCEND, 0, b, c, flags), 16).isReference = true;

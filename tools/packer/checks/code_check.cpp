@@ -138,7 +138,8 @@ class FunctionCheck {
             found += " of type " + Letter(*type);
         else if (type && instruction.Opcode() != VMOP_DISCARD)
             found += " that still needs conv." + Letter(*type) + "." + wanted;
-        return role.empty() ? " takes type " + wanted + ", but gets " + found : ": " + role + " is " + found;
+        if (role.empty()) return " takes type " + wanted + ", but gets " + found;
+        return ": " + role + " is " + found + (type ? "" : " than type " + wanted);
     }
 
     // Of a value whose type the instruction does not say.
