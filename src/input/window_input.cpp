@@ -101,17 +101,21 @@ void TakeNow(const WaitingButton& event) {
 
 // After a slow step the mouse may be far from where it clicked. Otherwise it is seen where it is by now, and
 // so it always is in games that turn the view by the mouse: they put it back in every step, and would lose a
-// part of its way.
-void DecideOnPlaces() {
+// part of its way. Returns whether the game is behind: since clicks have waited through a slow step, there
+// were always more.
+bool DecideOnPlaces() {
     constexpr int64_t SLOW_STEP = 50'000;
     static int64_t lastTime = 0;
+    static bool isBehind = false;
     const int64_t now = Timing_Time();
     const bool wasSlow = now - std::exchange(lastTime, now) >= SLOW_STEP;
     const bool wasSet = Window_TakeMouseWasSet();
+    isBehind = !LiveInput.waiting.empty() && (isBehind || (wasSlow && !LiveInput.waiting.front().isNew));
     for (WaitingButton& event : LiveInput.waiting) {
         event.keepsPlace = !wasSet && (wasSlow || event.keepsPlace);
         event.isNew = false;
     }
+    return isBehind;
 }
 
 } // namespace
@@ -122,9 +126,10 @@ void IO_QueueButton(int button, bool isDown, int x, int y) {
 
 void Input_TakeButtons() {
     // Where clicks come faster than steps, the game would answer them ever later. So with many behind it a
-    // release shares its step with the next press, and with still more the oldest clicks are lost.
+    // release shares its step with the next press, and with still more the oldest clicks are lost. After a
+    // single long step quick ones soon make up for it.
     constexpr size_t MOST_BEHIND_RELEASE = 4, MOST_BEHIND_PRESS = 8;
-    DecideOnPlaces();
+    const size_t more = DecideOnPlaces() ? 0 : 24;
     LiveInput.clickedAt.reset();
     std::vector<WaitingButton>& waiting = LiveInput.waiting;
     for (bool isLate = true; isLate && !waiting.empty();) {
@@ -136,7 +141,7 @@ void Input_TakeButtons() {
         });
         std::for_each(waiting.begin(), rest, TakeNow);
         waiting.erase(waiting.begin(), rest);
-        isLate = waiting.size() > (first.isDown ? MOST_BEHIND_PRESS : MOST_BEHIND_RELEASE);
+        isLate = waiting.size() > more + (first.isDown ? MOST_BEHIND_PRESS : MOST_BEHIND_RELEASE);
     }
 }
 

@@ -171,6 +171,15 @@ TEST_F(Clicks, AreForgottenWhileTheyWait) {
     EXPECT_EQ(Step(), "0");
 }
 
+TEST_F(Clicks, AreNotLostWhereOnlyOneStepWasLong) {
+    for (int x = 0; x < 10; ++x)
+        Click(x);
+    for (int x = 0; x < 10; ++x) {
+        EXPECT_EQ(Step(x == 0 ? 1'000'000 : 16'667), "+1 " + std::to_string(x));
+        EXPECT_EQ(Step(), "-1 " + std::to_string(x));
+    }
+}
+
 TEST_F(Clicks, WaitForNoDozensOfOthersInASlowGame) {
     using enum HostEventKind;
     const auto count = [](const std::string& seen, const char* what) { return seen.find(what) != seen.npos; };
