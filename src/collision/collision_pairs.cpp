@@ -22,6 +22,25 @@ bool HaveEvent(const CInstance& one, const CInstance& two) {
     return GetEventFor(one, two) || GetEventFor(two, one);
 }
 
+// The same for all that is near an instance. Most of what lies in a large area are walls of one object, whose
+// events need only one look.
+class EventsOf {
+  public:
+    explicit EventsOf(const CInstance& instance) : instance(instance) {}
+    bool operator()(const CInstance& other) {
+        if (!other.object || other.object != lastObject) {
+            lastObject = other.object;
+            haveEvent = HaveEvent(instance, other);
+        }
+        return haveEvent;
+    }
+
+  private:
+    const CInstance& instance;
+    const CObject* lastObject = nullptr;
+    bool haveEvent = false;
+};
+
 TreeBox GetSurroundings(const CInstance& instance) {
     return CollisionTree_Around(instance.bbox_left, instance.bbox_top, instance.bbox_right,
                                 instance.bbox_bottom);
@@ -55,8 +74,9 @@ bool MarkThoseNear(CInstance* instance, int64_t& visitsLeft) {
     const auto mark = [](CInstance* candidate) {
         if (g_CollisionCandidates.Contains(candidate)) candidate->lastCollisionPass = NEAR_FEW;
     };
+    EventsOf hasEventWith(*instance);
     g_CollisionTree.Search(GetSurroundings(*instance), [&](CInstance* other) {
-        if (other != instance && HaveEvent(*instance, *other)) {
+        if (other != instance && hasEventWith(*other)) {
             mark(instance);
             mark(other);
         }
@@ -102,17 +122,11 @@ namespace {
 // --- which pairs could touch -------------------------------------------------------------------------------
 
 void CollectPairsOf(CInstance* candidate) {
-    // Most of what lies in a large area are walls of one object, whose events need only one look.
-    const CObject* lastObject = nullptr;
-    bool haveEvent = false;
+    EventsOf hasEventWith(*candidate);
     g_CollisionTree.Search(GetSurroundings(*candidate), [&](CInstance* other) {
         // Another candidate of this pass has found the pair before.
         if (other == candidate || other->lastCollisionPass == g_CollisionPassStamp) return true;
-        if (!other->object || other->object != lastObject) {
-            lastObject = other->object;
-            haveEvent = HaveEvent(*candidate, *other);
-        }
-        if (haveEvent) g_CollisionPairs.push_back({candidate, other});
+        if (hasEventWith(*other)) g_CollisionPairs.push_back({candidate, other});
         return true;
     });
 }
