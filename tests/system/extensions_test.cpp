@@ -169,11 +169,14 @@ TEST_F(Extensions, ALibraryOfAnotherSystemCostsALineInTheLog) {
 }
 
 TEST_F(Extensions, TheLogTellsWhatIsWrongWithALibraryOfAnotherName) {
-    std::ofstream(folder.path / "libforeign.so") << std::string(200, '?');
+    for (const char* name : {"foreign_x64.dll", "libforeign.so"})
+        std::ofstream(folder.path / name) << std::string(200, '?');
     PlayedGame played(game);
     testing::internal::CaptureStdout();
     EXPECT_FALSE(DLL_Load("foreign.dll"));
-    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("libforeign.so: invalid"));
+    const std::string log = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(log, testing::HasSubstr("foreign_x64.dll: invalid"));
+    EXPECT_THAT(log, testing::HasSubstr("libforeign.so: invalid"));
 }
 
 } // namespace

@@ -42,7 +42,10 @@ bool OpenUnderOtherName(HostLibrary& library, const std::string& name, std::stri
     return dot != file.npos && std::ranges::any_of(FORMS, [&](const auto& form) {
                const std::string path =
                    LoadSave_FindFile((folder + form.first + file.substr(0, dot) + form.second).c_str());
-               return !path.empty() && library.Open(path, problem);
+               std::string reason;
+               if (path.empty() || library.Open(path, reason)) return !path.empty();
+               problem += "; " + reason; // one of them is the file that was meant
+               return false;
            });
 }
 
