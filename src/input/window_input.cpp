@@ -101,21 +101,23 @@ void TakeNow(const WaitingButton& event) {
 
 // After a slow step the mouse may be far from where it clicked. Otherwise it is seen where it is by now, and
 // so it always is in games that turn the view by the mouse: they put it back in every step, and would lose a
-// part of its way. Returns whether the game is behind: since clicks have waited through a slow step, there
-// were always more.
+// part of its way. Returns whether the game is behind, and more than for a moment.
 bool DecideOnPlaces() {
     constexpr int64_t SLOW_STEP = 50'000;
     static int64_t lastTime = 0;
-    static bool isBehind = false;
+    static int slowSteps = 0; // since some clicks or others wait
     const int64_t now = Timing_Time();
     const bool wasSlow = now - std::exchange(lastTime, now) >= SLOW_STEP;
     const bool wasSet = Window_TakeMouseWasSet();
-    isBehind = !LiveInput.waiting.empty() && (isBehind || (wasSlow && !LiveInput.waiting.front().isNew));
+    if (LiveInput.waiting.empty())
+        slowSteps = 0;
+    else if (wasSlow && !LiveInput.waiting.front().isNew)
+        ++slowSteps;
     for (WaitingButton& event : LiveInput.waiting) {
         event.keepsPlace = !wasSet && (wasSlow || event.keepsPlace);
         event.isNew = false;
     }
-    return isBehind;
+    return slowSteps >= 4; // a level that loads, and what comes after it, are fewer
 }
 
 } // namespace
@@ -126,10 +128,10 @@ void IO_QueueButton(int button, bool isDown, int x, int y) {
 
 void Input_TakeButtons() {
     // Where clicks come faster than steps, the game would answer them ever later. So with many behind it a
-    // release shares its step with the next press, and with still more the oldest clicks are lost. After a
-    // single long step quick ones soon make up for it.
+    // release shares its step with the next press, and with still more the oldest clicks are lost. Quick
+    // steps soon make up for a few long ones.
     constexpr size_t MOST_BEHIND_RELEASE = 4, MOST_BEHIND_PRESS = 8;
-    const size_t more = DecideOnPlaces() ? 0 : 24;
+    const size_t more = DecideOnPlaces() ? 0 : 28;
     LiveInput.clickedAt.reset();
     std::vector<WaitingButton>& waiting = LiveInput.waiting;
     for (bool isLate = true; isLate && !waiting.empty();) {

@@ -171,11 +171,11 @@ TEST_F(Clicks, AreForgottenWhileTheyWait) {
     EXPECT_EQ(Step(), "0");
 }
 
-TEST_F(Clicks, AreNotLostWhereOnlyOneStepWasLong) {
+TEST_F(Clicks, AreNotLostWhereOnlyFewStepsWereLong) {
     for (int x = 0; x < 10; ++x)
         Click(x);
     for (int x = 0; x < 10; ++x) {
-        EXPECT_EQ(Step(x == 0 ? 1'000'000 : 16'667), "+1 " + std::to_string(x));
+        EXPECT_EQ(Step(x == 0 ? 1'000'000 : x == 1 ? 100'000 : 16'667), "+1 " + std::to_string(x));
         EXPECT_EQ(Step(), "-1 " + std::to_string(x));
     }
 }
