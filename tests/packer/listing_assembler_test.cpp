@@ -47,6 +47,10 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
                                    "pushac, pushaf and popaf"},
         {"pop.v.i obj_ball.alarm[]", "game.txt:7: 'obj_ball' is no scope. If it is an object, push its "
                                      "number, then the index, and use target.alarm[]"},
+        {"push.v &obj_ball.grid[+]", "game.txt:7: 'obj_ball' is no scope. If it is an object, push its "
+                                     "number, then the index, and use &target.grid[+]"},
+        {"pop.v.i self.alarm[+]", "game.txt:7: An index is pushed, as the last value, and the variable is "
+                                  "then written self.alarm[]"},
         {"push.v obj_ball.x",
          "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number and use "
          "target.x"},

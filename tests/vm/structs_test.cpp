@@ -166,6 +166,8 @@ TEST(Structs, ArraysOfArrays) {
             {"element", fill + "push.l.v local.list\npush.i.e 1\npushaf\nret.v"},
             {"old_form", fill + "push.i.e 1\npush.v local.list[]\nret.v"},
             {"old_form_of_locals", fill + "push.i.e 1\npush.l.v local.list[]\nret.v"},
+            {"reference_to_local",
+             fill + nested + "push.i.e 2\npush.l.v &local.list[+]\npush.i.e 3\npushaf\nret.v"},
             {"gap",
              fill + "push.l.v local.list\ncall.i length 1\npush.i.e 0\npush.v local.list[]\nadd.v.v\nret.v"},
             {"beyond", fill + "push.i.e 2\npush.v local.list[]\nret.v"},
@@ -194,6 +196,7 @@ TEST(Structs, ArraysOfArrays) {
     EXPECT_EQ(program.Answer("element"), "7");
     EXPECT_EQ(program.Answer("old_form"), "7");
     EXPECT_EQ(program.Answer("old_form_of_locals"), "7");
+    EXPECT_EQ(program.Answer("reference_to_local"), "9");
     EXPECT_EQ(program.Answer("gap"), "2");
     EXPECT_THAT(program.Answer("beyond"),
                 HasSubstr("Push :: Execution Error - Variable Index [2] out of range [2] - -7.list("));

@@ -249,12 +249,11 @@ class Assembler {
     // [&]scope.name, scope.name[] with the index on the stack, or argumentN.
     Variable ParseVariable(ListingLine& line) {
         Variable variable;
-        std::string text = line.Word();
-        if (text.starts_with('&')) {
-            variable.operand |= VMREF_WANTS_REFERENCE;
-            text.erase(0, 1);
-        }
-        if (text.ends_with("[+]")) {
+        const std::string written = line.Word();
+        const bool isReference = written.starts_with('&');
+        if (isReference) variable.operand |= VMREF_WANTS_REFERENCE;
+        std::string text = written.substr(isReference);
+        if (isReference && text.ends_with("[+]")) {
             text.resize(text.size() - 3); // the array grows for the element
         } else if (text.ends_with("[]")) {
             variable.operand &= ~VMREF_NO_INDEX;
@@ -265,7 +264,7 @@ class Assembler {
             line.Fail("'" + text + "' does not say whose variable it is");
         if (const size_t bracket = text.find_first_of("[]"); bracket != text.npos) {
             const std::string array = (dot == text.npos ? "builtin." : "") + text.substr(0, bracket);
-            if (text.find('[', bracket + 1) != text.npos)
+            if (dot != text.npos && text.find('[', bracket + 1) != text.npos)
                 line.Fail("Arrays within arrays are reached by &" + array +
                           "[+] with pushac, pushaf and popaf");
             line.Fail("An index is pushed, as the last value, and the variable is then written " + array +
@@ -285,10 +284,9 @@ class Assembler {
             if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
                 line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
-            const bool isElement = !(variable.operand & VMREF_NO_INDEX);
             line.Fail("'" + scope + "' is no scope. If it is an object, push its number" +
-                      (isElement ? ", then the index," : "") + " and use target." + variable.name +
-                      (isElement ? "[]" : ""));
+                      (written.ends_with(']') ? ", then the index," : "") + " and use " +
+                      (isReference ? "&" : "") + "target" + written.substr(isReference + scope.size()));
         }
         if (IsWholeNumber(variable.name))
             variable.operand |=
@@ -322,7 +320,9 @@ class Assembler {
         if (named || type == "v") {
             const Variable variable = ParseVariable(line);
             // The forms for one scope know no elements.
-            const int opcode = named && (variable.operand & VMREF_NO_INDEX) ? *named : VMOP_PUSH;
+            const bool isWhole =
+                (variable.operand & (VMREF_NO_INDEX | VMREF_WANTS_REFERENCE)) == VMREF_NO_INDEX;
+            const int opcode = named && isWhole ? *named : VMOP_PUSH;
             return AddVariable(static_cast<uint32_t>(opcode) << 24 | VMTYPE_VARIABLE << 16, variable);
         }
         AddConstant(TypeOf(mnemonic, 0, line), line);
