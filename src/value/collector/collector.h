@@ -7,7 +7,6 @@
 
 #include <cstdint>
 
-#include "core/scoped_change.h"
 #include "value/collector/object_table.h"
 #include "value/objects/script_object.h"
 
@@ -26,9 +25,18 @@ inline void GC_WriteBarrier(WZObjectBase* container, WZObjectBase* value) {
 // The object that values are being copied into; null when there is none.
 inline WZObjectBase* GC_GetOwner() { return collector_detail::Owner; }
 
-// Makes an object the owner until the scope ends.
-struct OwnerScope : ScopedChange<WZObjectBase*> {
-    explicit OwnerScope(WZObjectBase* owner) : ScopedChange(collector_detail::Owner, owner) {}
+// Makes an object the owner until the scope ends. The interpreter keeps some on its stack, so it is small.
+class OwnerScope {
+  public:
+    explicit OwnerScope(WZObjectBase* owner) : before(collector_detail::Owner) {
+        collector_detail::Owner = owner;
+    }
+    ~OwnerScope() { collector_detail::Owner = before; }
+    OwnerScope(const OwnerScope&) = delete;
+    OwnerScope& operator=(const OwnerScope&) = delete;
+
+  private:
+    WZObjectBase* before;
 };
 
 // The same for code that cannot hold a scope. Pops that find nothing do nothing.
