@@ -99,25 +99,32 @@ void TakeNow(const WaitingButton& event) {
     (event.isDown ? IO_OnButtonDown : IO_OnButtonUp)(event.button, x, y);
 }
 
-// After a slow step the mouse may be far from where it clicked. Otherwise it is seen where it is by now, and
-// so it always is in games that turn the view by the mouse: they put it back in every step, and would lose a
-// part of its way. Returns whether the game is behind, and more than for a moment.
-bool DecideOnPlaces() {
+bool WasStepSlow() {
     constexpr int64_t SLOW_STEP = 50'000;
     static int64_t lastTime = 0;
-    static int slowSteps = 0; // since some clicks or others wait
     const int64_t now = Timing_Time();
-    const bool wasSlow = now - std::exchange(lastTime, now) >= SLOW_STEP;
-    const bool wasSet = Window_TakeMouseWasSet();
+    return now - std::exchange(lastTime, now) >= SLOW_STEP;
+}
+
+// Whether clicks come faster than steps for more than a moment.
+bool FallsBehind(bool wasSlow) {
+    static int slowSteps = 0; // since some clicks or others wait
     if (LiveInput.waiting.empty())
         slowSteps = 0;
     else if (wasSlow && !LiveInput.waiting.front().isNew)
         ++slowSteps;
+    return slowSteps >= 4; // a level that loads, and what comes after it, are fewer
+}
+
+// After a slow step the mouse may be far from where it clicked. Otherwise it is seen where it is by now, and
+// so it always is in games that turn the view by the mouse: they put it back in every step, and would lose a
+// part of its way.
+void DecideOnPlaces(bool wasSlow) {
+    const bool wasSet = Window_TakeMouseWasSet();
     for (WaitingButton& event : LiveInput.waiting) {
         event.keepsPlace = !wasSet && (wasSlow || event.keepsPlace);
         event.isNew = false;
     }
-    return slowSteps >= 4; // a level that loads, and what comes after it, are fewer
 }
 
 } // namespace
@@ -131,7 +138,9 @@ void Input_TakeButtons() {
     // release shares its step with the next press, and with still more the oldest clicks are lost. Quick
     // steps soon make up for a few long ones.
     constexpr size_t MOST_BEHIND_RELEASE = 4, MOST_BEHIND_PRESS = 8;
-    const size_t more = DecideOnPlaces() ? 0 : 28;
+    const bool wasSlow = WasStepSlow();
+    const size_t more = FallsBehind(wasSlow) ? 0 : 28;
+    DecideOnPlaces(wasSlow);
     LiveInput.clickedAt.reset();
     std::vector<WaitingButton>& waiting = LiveInput.waiting;
     for (bool isLate = true; isLate && !waiting.empty();) {

@@ -169,6 +169,11 @@ TEST_F(Clicks, AreForgottenWhileTheyWait) {
     Step();
     Runner_TakeEvent({.kind = HostEventKind::deactivated});
     EXPECT_EQ(Step(), "0");
+
+    for (int click = 0; click < 100; ++click)
+        Click(0);
+    played.Frames(50);
+    EXPECT_EQ(Step(), "0") << "the player has long stopped";
 }
 
 TEST_F(Clicks, AreNotLostWhereOnlyFewStepsWereLong) {
