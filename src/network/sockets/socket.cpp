@@ -1,6 +1,7 @@
 // A socket's handle, and bytes as they are.
 #include "network/sockets/socket.h"
 
+#include <set>
 #include <system_error>
 #include <vector>
 
@@ -226,8 +227,9 @@ int wzSocket::Send(ByteSpan bytes) {
 bool wzSocket::SendRest() { return unsent.SendTo(handle) && !unsent.IsEmpty(); }
 
 int wzSocket::SendToHost(const char* host, int remotePort, ByteSpan bytes) {
-    SendWaitingDatagrams();
+    // In this order: an answer that comes in between must not let this datagram overtake the waiting ones.
     const HostLookup remote = HostName_LookUp(host, remotePort);
+    SendWaitingDatagrams();
     if (remote.state == HostLookup::FOUND) return SendDatagram(handle, remote.address, bytes);
     if (remote.state == HostLookup::NOT_FOUND) return -1;
     if (waitingDatagrams.size() == MOST_WAITING_DATAGRAMS || bytes.size() > LARGEST_DATAGRAM) return -2;
@@ -236,9 +238,12 @@ int wzSocket::SendToHost(const char* host, int remotePort, ByteSpan bytes) {
 }
 
 void wzSocket::SendWaitingDatagrams() {
-    std::erase_if(waitingDatagrams, [this](const Datagram& datagram) {
+    std::set<std::string> unknown; // also for the rest of this walk, though the answer may come meanwhile
+    std::erase_if(waitingDatagrams, [&](const Datagram& datagram) {
+        if (unknown.contains(datagram.host)) return false;
         const HostLookup remote = HostName_LookUp(datagram.host, datagram.port);
         if (remote.state == HostLookup::FOUND) SendDatagram(handle, remote.address, datagram.bytes);
+        if (remote.state == HostLookup::UNDER_WAY) unknown.insert(datagram.host);
         return remote.state != HostLookup::UNDER_WAY;
     });
 }

@@ -78,6 +78,22 @@ TEST_F(HostNames, DatagramsWaitForTheFirstAnswerAndTheGameDoesNot) {
     EXPECT_EQ(Asked, 3);
 }
 
+// Though the answer may come between the looks at two of them, or while the game sends the next one.
+TEST_F(HostNames, NoDatagramOvertakesAnotherWhenTheAnswerComes) {
+    constexpr int HOSTS = 20, WAITING = 150, IN_ALL = 200;
+    for (int host = 0; host < HOSTS; ++host) {
+        const std::string name = Host("slow.example") + "." + std::to_string(host);
+        std::vector<std::string> sent, received;
+        for (int count = 0; count < IN_ALL; ++count) {
+            if (count == WAITING) MayAnswer.release();
+            Send(name, sent.emplace_back(std::to_string(count)));
+        }
+        while (received.size() < IN_ALL)
+            received.push_back(Receive());
+        ASSERT_EQ(received, sent) << host;
+    }
+}
+
 TEST_F(HostNames, ConnectsThatDoNotWaitLookUpInTheBackground) {
     const int server = Ask("network_create_server", {TCP, 0, 1});
     const int client = Ask("network_create_socket", {TCP});
