@@ -23,6 +23,9 @@ pid_t Start(std::vector<const char*> words, const posix_spawn_file_actions_t* fi
     words.insert(words.begin(), BAT_AND_BALL_PROGRAM);
     words.push_back(nullptr);
     unsetenv("SDL_VIDEODRIVER");
+    // Whoever runs the tests by nohup or in the background has them ignored, for all that is started.
+    for (const int signal : {SIGHUP, SIGINT})
+        std::signal(signal, SIG_DFL);
     pid_t program = -1;
     if (posix_spawn(&program, words[0], files, nullptr, const_cast<char**>(words.data()), environ) != 0)
         throw std::runtime_error("the program cannot be started"); // a signal to nobody would reach everybody
