@@ -116,6 +116,7 @@ TEST_F(HostNames, ConnectsThatDoNotWaitLookUpInTheBackground) {
     for (const NetworkEvent& event : Await(3))
         types += event["type"];
     EXPECT_EQ(types, "214");
+    RunUntil([] { return Asked == 3; }); // threads may start late, and the next test counts its own
     MayAnswer.release();
     Settle();
     EXPECT_THAT(events, IsEmpty());

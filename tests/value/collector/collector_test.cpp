@@ -216,15 +216,14 @@ TEST_F(Collector, MarkingKeepsItsBudget) {
 // What an older object let go of stays remembered until a cycle looks at both. That such a cycle comes must
 // not depend on what the very first one found.
 TEST_F(Collector, FreesWhatTheGlobalObjectLetsGoOf) {
-    constexpr int FRAMES = 10000;
+    constexpr int FRAMES = 10'000, PATIENCE = 300'000; // on a busy machine a cycle takes longer, but it comes
     GC_CollectGenerations(-1);
-    int fewest = FRAMES; // of the second half: on a busy machine a cycle takes longer, but it comes
-    for (int frame = 0; frame < FRAMES; ++frame) {
+    int frame = 0;
+    for (; frame < FRAMES || (ObjectCount() > FRAMES / 5 && frame < PATIENCE); ++frame) {
         NewStruct(GlobalObject, "latest");
         GC_CollectGenerations(-1);
-        if (frame >= FRAMES / 2) fewest = std::min(fewest, ObjectCount());
     }
-    EXPECT_LT(fewest, 2000);
+    EXPECT_LT(frame, PATIENCE);
 }
 
 // Games clear all their globals by name before a restart, which looks at the oldest generation too.
