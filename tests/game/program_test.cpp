@@ -23,7 +23,7 @@ pid_t Start(std::vector<const char*> words, const posix_spawn_file_actions_t* fi
     words.insert(words.begin(), BAT_AND_BALL_PROGRAM);
     words.push_back(nullptr);
     unsetenv("SDL_VIDEODRIVER");
-    // Whoever runs the tests by nohup or in the background has them ignored, for all that is started.
+    // Under nohup and in a script's background these are ignored, which the game would inherit.
     for (const int signal : {SIGHUP, SIGINT})
         std::signal(signal, SIG_DFL);
     pid_t program = -1;

@@ -216,7 +216,7 @@ TEST_F(Collector, MarkingKeepsItsBudget) {
 // What an older object let go of stays remembered until a cycle looks at both. That such a cycle comes must
 // not depend on what the very first one found.
 TEST_F(Collector, FreesWhatTheGlobalObjectLetsGoOf) {
-    constexpr int FRAMES = 10'000, PATIENCE = 300'000; // on a busy machine a cycle takes longer, but it comes
+    constexpr int FRAMES = 10'000, PATIENCE = 100'000; // on a busy machine a cycle takes longer, but it comes
     GC_CollectGenerations(-1);
     int frame = 0;
     for (; frame < FRAMES || (ObjectCount() > FRAMES / 5 && frame < PATIENCE); ++frame) {
