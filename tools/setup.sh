@@ -3,7 +3,7 @@
 packages_to_play=(
   g++ cmake ninja-build pkg-config
   libsdl2-dev libgl-dev
-  libfreetype-dev libpng-dev libjpeg62-turbo-dev libgif-dev
+  libfreetype-dev libpng-dev libjpeg-dev libgif-dev
   zlib1g-dev libbz2-dev libjson-c-dev libzip-dev
   libvorbisidec-dev libbox2d-dev libcurl4-openssl-dev
   libavformat-dev libavcodec-dev libswscale-dev libswresample-dev
@@ -23,9 +23,11 @@ packages_to_test=(
 say() { printf '\n== %s\n' "$*"; }
 
 missing_packages() {
-  local package
+  local package there
+  # Another one may provide it under the name that all systems know.
+  there=$(dpkg-query -W -f='${db:Status-Status} ${Package} ${Provides}\n' | grep '^installed' | tr -s ',\n' ' ')
   for package in "$@"; do
-    [ "$(dpkg-query -W -f='${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || printf '%s ' "$package"
+    [[ $there == *" $package "* ]] || printf '%s ' "$package"
   done
 }
 
