@@ -139,10 +139,9 @@ int ReadDevice(const RollbackInputDef& entry) {
     if (InputSource_IsSwitch(entry.source)) return InputDevices_ReadSwitch(entry.constant).down;
     if (InputSource_IsMouseX(entry.source)) return Window_MouseGetX();
     if (InputSource_IsMouseY(entry.source)) return Window_MouseGetY();
-    const std::optional<float> value = InputDevices_ReadAnalog(entry.constant);
-    if (!value) return 0;
-    return Real_ToInt32(entry.source == InputSource::padTrigger ? *value * TRIGGER_STEPS
-                                                                : (*value + 1) * AXIS_STEPS * 0.5f);
+    const float value = InputDevices_ReadAnalog(entry.constant).value_or(0); // without a pad all is at rest
+    return Real_ToInt32(entry.source == InputSource::padTrigger ? value * TRIGGER_STEPS
+                                                                : (value + 1) * AXIS_STEPS * 0.5f);
 }
 
 } // namespace

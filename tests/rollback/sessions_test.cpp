@@ -274,6 +274,11 @@ TEST(RollbackInput, AxesTriggersAndTheMouseArePackedHighestBitFirst) {
     RollbackInput_ShiftFrames();
     Rollback.running = true;
     EXPECT_EQ(Input(0, {"stick", "trigger", "x", "y", "a_pressed"}), "-0.5 0.5 30 7 1");
+
+    pad.SetConnected(false); // all is at rest
+    std::ranges::copy(RollbackInput_ReadLocal(), RollbackInput_FrameInputs().begin());
+    RollbackInput_ShiftFrames();
+    EXPECT_EQ(Input(0, {"stick", "trigger", "a"}), "0 0 0");
 }
 
 TEST(RollbackInput, ASyncTestReadsMockedPlayersFromTheDevices) {
