@@ -51,9 +51,12 @@ TEST(ListingAssembler, FaultsNameTheirLine) {
                                      "number, then the index, and use &target.grid[+]"},
         {"pop.v.i self.alarm[+]", "game.txt:7: An index is pushed, as the last value, and the variable is "
                                   "then written self.alarm[]"},
-        {"push.v obj_ball.x",
-         "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number and use "
-         "target.x"},
+        {"pop.v.i obj_ball.x",
+         "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number as the "
+         "last value and use target.x"},
+        {"pop.i.v obj_ball.x",
+         "game.txt:7: 'obj_ball' is no scope. If it is an object, push its number, then "
+         "the value, and use target.x"},
         {"exit.i 5", "game.txt:7: '5' does not belong here"},
         {"push.d", "game.txt:7: Something is missing at the end of the line"},
         {"push.i.e 50000",

@@ -246,8 +246,9 @@ class Assembler {
         std::string name; // empty: the operand holds a number
     };
 
-    // [&]scope.name, scope.name[] with the index on the stack, or argumentN.
-    Variable ParseVariable(ListingLine& line) {
+    // [&]scope.name, scope.name[] with the index on the stack, or argumentN. One form of "pop" has the value
+    // on top.
+    Variable ParseVariable(ListingLine& line, bool valueIsLast = false) {
         Variable variable;
         const std::string written = line.Word();
         const bool isReference = written.starts_with('&');
@@ -284,9 +285,12 @@ class Assembler {
             if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
                 line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
-            line.Fail("'" + scope + "' is no scope. If it is an object, push its number" +
-                      (written.ends_with(']') ? ", then the index," : "") + " and use " +
-                      (isReference ? "&" : "") + "target" + written.substr(isReference + scope.size()));
+            const char* place = written.ends_with(']') ? ", then the index,"
+                                : valueIsLast          ? ", then the value,"
+                                                       : " as the last value";
+            line.Fail("'" + scope + "' is no scope. If it is an object, push its number" + place +
+                      " and use " + (isReference ? "&" : "") + "target" +
+                      written.substr(isReference + scope.size()));
         }
         if (IsWholeNumber(variable.name))
             variable.operand |=
@@ -377,7 +381,8 @@ class Assembler {
         if (first == VMTYPE_DOUBLE || first == VMTYPE_INT64)
             line.Fail("A variable is stored by pop.v and the type of the value, such as pop.v.i");
         if (first != VMTYPE_SHORT)
-            return AddVariable(uint32_t{VMOP_POP} << 24 | second << 20 | first << 16, ParseVariable(line));
+            return AddVariable(uint32_t{VMOP_POP} << 24 | second << 20 | first << 16,
+                               ParseVariable(line, first == VMTYPE_INT32));
         // The top goes below so many words; then so many are dropped.
         const auto below = static_cast<uint8_t>(line.Whole(0, UINT8_MAX));
         const uint8_t dropped = line.AtEnd() ? 0 : static_cast<uint8_t>(line.Whole(0, UINT8_MAX));
