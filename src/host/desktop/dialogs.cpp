@@ -4,6 +4,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <fcntl.h>
 #include <set>
 #include <sstream>
@@ -15,6 +16,7 @@
 #include "host/desktop/event_intake.h"
 #include "host/desktop/helpers.h"
 #include "host/desktop/x11_display.h"
+#include "host/os/clock.h"
 #include "host/os/files.h"
 #include "host/os/language.h"
 #include "host/os/process.h"
@@ -130,6 +132,9 @@ pid_t Start(std::vector<std::string> arguments, int& output, const std::string& 
     const unsigned long game = X11_GetGameWindow();
     std::string owner = "WINDOWID=" + std::to_string(game);
     if (game) environment.push_back(owner.data());
+    // A desktop may have another display beside the game's, from where a dialog cannot stay in front of it.
+    std::string display = "GDK_BACKEND=x11,*";
+    if (game && !std::getenv("GDK_BACKEND")) environment.push_back(display.data());
     std::string escape = "ZENITY_ESC=" + std::to_string(LEFT);
     std::string button = "ZENITY_EXTRA=" + std::to_string(LEFT);
     environment.insert(environment.end(), {escape.data(), button.data()});
@@ -163,7 +168,7 @@ void LogOnce(const char* text) { // games ask again and again
 
 class ProgramDialog : public HostDialog {
   public:
-    ProgramDialog(pid_t process, int output) : process(process), output(output) {}
+    ProgramDialog(pid_t process, int output, bool modal) : modal(modal), process(process), output(output) {}
 
     ~ProgramDialog() override {
         if (process > 0) {
@@ -178,7 +183,10 @@ class ProgramDialog : public HostDialog {
         ssize_t length;
         while ((length = read(output, block, sizeof block)) > 0)
             text.append(block, size_t(length));
-        if (length < 0 && (errno == EAGAIN || errno == EINTR)) return false;
+        if (length < 0 && (errno == EAGAIN || errno == EINTR)) {
+            LookForWindow();
+            return false;
+        }
         if (process > 0) {
             int status = 0;
             if (waitpid(process, &status, 0) == process && WIFEXITED(status)) exitCode = WEXITSTATUS(status);
@@ -198,7 +206,21 @@ class ProgramDialog : public HostDialog {
     }
 
   private:
+    // The game would hide it with the next click: from version 4 on, the program no longer reads WINDOWID.
+    // Now and then, and not for ever, as each look takes time from a game that goes on.
+    void LookForWindow() {
+        constexpr int64_t PAUSE = 100'000, LONGEST_START = 10'000'000; // microseconds
+        const int64_t now = Host_Microseconds();
+        if (isInFront || now < nextLook || now > opened + LONGEST_START) return;
+        nextLook = now + PAUSE;
+        isInFront = X11_KeepDialogInFront(process, modal);
+    }
+
     OpenDialogMark mark;
+    const bool modal;
+    const int64_t opened = Host_Microseconds();
+    int64_t nextLook = 0;
+    bool isInFront = false;
     pid_t process;
     int output;
     std::string text;
@@ -229,7 +251,7 @@ std::optional<Ended> Run(std::vector<std::string> arguments, const std::string& 
     int output = -1;
     const pid_t process = Start(std::move(arguments), output, input);
     if (process < 0) return {};
-    ProgramDialog dialog(process, output);
+    ProgramDialog dialog(process, output, true);
     while (!dialog.HasEnded() && !Events_QuitIsUnderWay())
         Events_Idle();
     return Ended{dialog.ExitCode(), dialog.Text()};
@@ -301,7 +323,7 @@ std::unique_ptr<HostDialog> Open(const HostQuestion& question, bool modal) {
         std::vector<std::string> arguments = Arguments(question);
         if (modal) arguments.push_back("--modal");
         const pid_t process = Start(std::move(arguments), output);
-        if (process > 0) return std::make_unique<ProgramDialog>(process, output);
+        if (process > 0) return std::make_unique<ProgramDialog>(process, output, modal);
         LogOnce(
             "Prompts, file dialogs and asynchronous dialogs need the program zenity, which does not start\n");
     }

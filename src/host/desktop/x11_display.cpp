@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
+#include <vector>
 
 #include "host/os/libraries.h"
 
@@ -49,19 +50,26 @@ Atom FindAtom(Display* display, const char* name) {
     return X11<decltype(XInternAtom)>("XInternAtom")(display, name, True);
 }
 
-// The first number of a property; 0 where there is none.
-unsigned long ReadNumber(Display* display, Window window, Atom property) {
+// The numbers that a property has, at most so many.
+std::vector<unsigned long> ReadNumbers(Display* display, Window window, Atom property, long most) {
     Atom type = None;
     int format = 0;
-    unsigned long count = 0, rest = 0, number = 0;
+    unsigned long count = 0, rest = 0;
     unsigned char* data = nullptr;
     if (property == None || X11<decltype(XGetWindowProperty)>("XGetWindowProperty")(
-                                display, window, property, 0, 1, False, AnyPropertyType, &type, &format,
+                                display, window, property, 0, most, False, AnyPropertyType, &type, &format,
                                 &count, &rest, &data) != Success)
-        return 0;
-    if (format == 32 && count > 0) std::memcpy(&number, data, sizeof number);
+        return {};
+    std::vector<unsigned long> numbers(format == 32 ? count : 0);
+    if (!numbers.empty()) std::memcpy(numbers.data(), data, count * sizeof(unsigned long));
     if (data) X11<decltype(XFree)>("XFree")(data);
-    return number;
+    return numbers;
+}
+
+// The first one; 0 where there is none.
+unsigned long ReadNumber(Display* display, Window window, Atom property) {
+    const std::vector<unsigned long> numbers = ReadNumbers(display, window, property, 1);
+    return numbers.empty() ? 0 : numbers[0];
 }
 
 // One that was killed leaves its mark on the display, but not the window that this names.
@@ -175,6 +183,32 @@ void X11_SetWindowClass(HostWindow* window, const std::string& name) {
 
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
+bool X11_KeepDialogInFront(pid_t program, bool modal) {
+    constexpr long MOST_WINDOWS = 1000;
+    HostWindow* gameWindow = SDL_GL_GetCurrentWindow();
+    const auto [display, game] = Native(gameWindow);
+    if (!display) return false;
+    if (SDL_GetWindowFlags(gameWindow) & SDL_WINDOW_MINIMIZED) return false; // it would hide the dialog, too
+    const ErrorsIgnored errors(display);
+    const Window root = DefaultRootWindow(display);
+    const Atom owner = FindAtom(display, "_NET_WM_PID"), list = FindAtom(display, "_NET_CLIENT_LIST");
+    for (const Window window : ReadNumbers(display, root, list, MOST_WINDOWS)) {
+        if (ReadNumber(display, window, owner) != static_cast<unsigned long>(program)) continue;
+        if (ReadNumber(display, window, XA_WM_TRANSIENT_FOR)) return true;
+        if (!modal) { // newer versions say so of every dialog, and the game would get no more keys
+            XEvent event{.xclient = {.type = ClientMessage, .window = window, .format = 32}};
+            event.xclient.message_type = FindAtom(display, "_NET_WM_STATE");
+            event.xclient.data.l[0] = 0; // no longer
+            event.xclient.data.l[1] = long(FindAtom(display, "_NET_WM_STATE_MODAL"));
+            X11<decltype(XSendEvent)>("XSendEvent")(
+                display, root, False, SubstructureNotifyMask | SubstructureRedirectMask, &event);
+        }
+        X11<decltype(XSetTransientForHint)>("XSetTransientForHint")(display, window, game);
+        return true;
+    }
+    return false;
+}
+
 unsigned long X11_GetMessageBoxOwner() {
     HostWindow* game = SDL_GL_GetCurrentWindow();
     if (!game || !(SDL_GetWindowFlags(game) & SDL_WINDOW_SHOWN)) return 0;
@@ -210,6 +244,7 @@ void X11_FindMouse(HostWindow*) {}
 bool X11_SetWindowCaption(HostWindow*, const std::string&) { return false; }
 void X11_SetWindowClass(HostWindow*, const std::string&) {}
 unsigned long X11_GetGameWindow() { return 0; }
+bool X11_KeepDialogInFront(pid_t, bool) { return false; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}
 X11_Visit::X11_Visit() : display(nullptr) {}

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -26,6 +27,7 @@
 #include "host/test_display.h"
 #include "input/input_state.h"
 #include "runner/window/main_window.h"
+#include "support/fake_clock.h"
 
 #include <SDL_syswm.h> // last: it brings along macros with everyday names
 #include <X11/Xatom.h>
@@ -509,12 +511,13 @@ TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
 
 TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     const DialogProgram program("printf '[%s]' \"$@\" >$FOLDER/arguments\n"
-                                "echo $WINDOWID >$FOLDER/owner\n"
+                                "echo $WINDOWID on $GDK_BACKEND >$FOLDER/owner\n"
                                 "case \"$*\" in *refused*) echo lost; exit 1;; *slow*) exec sleep 60;; esac\n"
                                 "printf 'one\\ntwo\\n'\n");
     const auto arguments = [&program] { return program.Read("arguments"); };
 
     const GameDrawing drawing;
+    unsetenv("GDK_BACKEND"); // the player's own would win
     HostAnswer answer =
         Host_Ask({HostQuestionKind::text, "--help", "your_name\\ $(touch x); \"", "'Ann'\n", {}, {}});
     EXPECT_TRUE(answer.accepted);
@@ -522,7 +525,7 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
     EXPECT_EQ(
         arguments(),
         "[--title=--help][--entry][--text=your__name\\\\ $(touch x); \"][--entry-text='Ann'\n][--modal]");
-    EXPECT_EQ(program.Read("owner"), std::to_string(Native().second) + "\n");
+    EXPECT_EQ(program.Read("owner"), std::to_string(Native().second) + " on x11,*\n");
     answer = Host_Ask({HostQuestionKind::saveFile, "Save", "", "a.txt", "/games", {{"Text", "*.txt;*.md"}}});
     EXPECT_EQ(arguments(),
               "[--title=Save][--save][--confirm-overwrite][--file-selection][--filename=/games/a.txt]"
@@ -567,6 +570,54 @@ TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {
 
     setenv("PATH", "/nowhere", 1);
     EXPECT_FALSE(Host_Ask({HostQuestionKind::text, "Nobody", "can ask", "x", {}, {}}).accepted);
+}
+
+TEST_F(RealWindow, DialogsStayInFrontOfTheGame) {
+    const GameDrawing drawing;
+    const auto [connection, game] = Native();
+    const Window root = DefaultRootWindow(connection);
+    const auto set = [connection = connection](Window on, const char* name,
+                                               std::vector<unsigned long> numbers) {
+        const Atom property = X11<decltype(XInternAtom)>("XInternAtom")(connection, name, False);
+        X11<decltype(XChangeProperty)>("XChangeProperty")(
+            connection, on, property, XA_WINDOW, 32, PropModeReplace,
+            reinterpret_cast<const unsigned char*>(numbers.data()), int(numbers.size()));
+    };
+    Display* manager = X11<decltype(XOpenDisplay)>("XOpenDisplay")(nullptr);
+    X11<decltype(XSelectInput)>("XSelectInput")(manager, root, SubstructureNotifyMask);
+    const auto isAsked = [manager] { // whether the game may have the keys beside it
+        XEvent request;
+        X11<decltype(XSync)>("XSync")(manager, False);
+        return X11<decltype(XCheckTypedEvent)>("XCheckTypedEvent")(manager, ClientMessage, &request) == True;
+    };
+    EXPECT_FALSE(isAsked());
+    const struct {
+        int seconds; // until the program shows its dialog
+        Window owner, expected;
+    } cases[] = {{3, None, game}, {3, root, root}, {60, None, None}};
+    for (const auto& [seconds, owner, expected] : cases) {
+        const DialogProgram program("echo $$ >$FOLDER/process\nexec sleep 60\n");
+        HostFakeClock clock;
+        const auto dialog = Host_OpenDialog({HostQuestionKind::message, "", "", "", {}, {}});
+        HostAnswer answer;
+        std::string process;
+        while ((process = program.Read("process")).empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_FALSE(dialog->Finished(answer));
+        clock.Advance(seconds * 1'000'000);
+        const Window shown =
+            X11<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow")(connection, root, 0, 0, 9, 9, 0, 0, 0);
+        set(shown, "_NET_WM_PID", {std::stoul(process)});
+        if (owner) set(shown, "WM_TRANSIENT_FOR", {owner});
+        set(root, "_NET_CLIENT_LIST", {game, shown});
+        EXPECT_FALSE(dialog->Finished(answer));
+        Window found = None;
+        X11<decltype(XGetTransientForHint)>("XGetTransientForHint")(connection, shown, &found);
+        EXPECT_EQ(found, expected);
+        EXPECT_EQ(isAsked(), found == game);
+        X11<decltype(XDestroyWindow)>("XDestroyWindow")(connection, shown);
+    }
+    X11<decltype(XCloseDisplay)>("XCloseDisplay")(manager);
 }
 
 TEST_F(RealWindow, AMessageBoxLiesInSightAndHasTheKeys) {
