@@ -59,6 +59,6 @@ const char* TimeLine_GetName(int index); // "<undefined>" when there is none
 int TimeLine_Count();                    // places, the empty ones included
 int TimeLine_CountUsed();
 int TimeLine_Add();
-bool TimeLine_Delete(int index); // later timelines move down by one
+bool TimeLine_Delete(int index); // the others keep their numbers
 
 void TimeLine_StepInstances(); // the frame's timeline stage
