@@ -190,6 +190,8 @@ TEST(PlayedGames, InstancesAreToldOfANewWindowSize) {
     game.objects = {{.name = "obj", .events = Noted({"WindowResize", "Step"})}};
     game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     PlayedGame played(game);
+    // The window stays hidden: without a display, newer libraries forget the place of one that is shown.
+    GameDisplay.firstPresent = false;
     Host_SetWindowPosition(GameDisplay.window, {7, 9});
     Host_SetWindowSize(GameDisplay.window, {500, 300});
     Runner_ProcessMessages();

@@ -1,5 +1,7 @@
 // Games on the system's own sound library, with its drivers that make no noise: one writes a file, the other
 // nothing.
+#include <SDL.h>
+
 #include "audio/sound_game.h"
 
 namespace {
@@ -16,6 +18,15 @@ class SystemDevices : public SoundGame {
         setenv("SDL_DISKAUDIOFILE", (folder + "/heard.raw").c_str(), 1);
     }
 
+    // Newer libraries give the file a rate of their own. The older ones have none, and write what they get.
+    static int DeviceRate() {
+        SDL_AudioSpec own{};
+        SDL_InitSubSystem(SDL_INIT_AUDIO);
+        const bool hasOwn = SDL_GetDefaultAudioInfo(nullptr, &own, false) == 0;
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+        return hasOwn ? own.freq : 48000;
+    }
+
     static Value SoundOf(const std::vector<int16_t>& samples, int rate) {
         const Value buffer = Call("buffer_create", {2 * std::ssize(samples), 0, 1});
         for (const int16_t sample : samples)
@@ -27,9 +38,10 @@ class SystemDevices : public SoundGame {
 TEST_F(SystemDevices, WriteWhatCalculationSays) {
     constexpr int FRAMES = 2400;
     StartOn("disk");
-    std::vector<int16_t> sine = Sine(300, FRAMES + 20, 24000);
+    const int rate = DeviceRate() / 2; // at twice its pitch, each sample is one of the device
+    std::vector<int16_t> sine = Sine(300, FRAMES + 20, rate);
     sine.erase(sine.begin(), sine.begin() + 20); // begins at its peak, where it is easily found
-    const Value sound = SoundOf(sine, 24000);
+    const Value sound = SoundOf(sine, rate);
     Call("audio_sound_pitch", {sound, 2});
     Call("audio_falloff_set_model", {2});
     const Value voice = Call("audio_play_sound_at", {sound, -200, 0, 0, 100, 1000, 1, false, 1});

@@ -122,8 +122,17 @@ TEST_F(DisplayTest, ThePictureFitsAWindowThatDoesNotGetItsSize) {
 TEST_F(DisplayTest, APlaceIsThatOfThePictureAlsoBeforeThereIsAFrame) {
     GameDisplay.firstPresent = true;
     Window_SetPosition(30, 50);
-    SDL_SetWindowPosition(window.window, 34, 72); // a window manager has put its frame around the picture
+    // A window manager puts its frame around the picture. Without a display, newer libraries move a window
+    // only while it is hidden.
+    const SDL_EventFilter manager = [](void* shown, SDL_Event* event) {
+        if (event->type != SDL_WINDOWEVENT || event->window.event != SDL_WINDOWEVENT_SHOWN) return 0;
+        SDL_HideWindow(static_cast<SDL_Window*>(shown));
+        SDL_SetWindowPosition(static_cast<SDL_Window*>(shown), 34, 72);
+        return 0;
+    };
+    SDL_AddEventWatch(manager, window.window);
     RunFrames(1);
+    SDL_DelEventWatch(manager, window.window);
     EXPECT_EQ(Host_GetWindowPosition(window.window), (HostPoint{30, 50}));
 }
 
