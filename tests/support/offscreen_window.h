@@ -7,7 +7,8 @@
 class OffscreenWindow {
   public:
     OffscreenWindow(int width, int height) {
-        SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+        // Newer libraries still go by the environment of an earlier test.
+        SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "offscreen", SDL_HINT_OVERRIDE);
         if (SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) {
             SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 24);
             SDL_GL_SetAttribute(SDL_GL_STENCIL_SIZE, 8);
