@@ -30,6 +30,7 @@ int heldKeys[SDL_NUM_SCANCODES]; // by scancode: the number its key-down reporte
 std::bitset<256> keysDown;       // as of the last event polled
 std::bitset<256> keysSent;       // held by Host_SendKey
 
+SDL_WindowEvent lastWindowEvent; // that was taken
 HostWindow* sizedWindow = nullptr;
 uint32_t sizedAt = 0;
 
@@ -111,12 +112,16 @@ char32_t PlainCharacter(int key, int modifiers) {
 
 void TakeSize(HostWindow* window, const SDL_WindowEvent& from) {
     if (SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) return; // it comes back as it was
-    // The window library reports every change, and right behind it, which ones came from outside.
+    // The window library reports every change, and right behind it, which ones came from outside. Newer ones
+    // tell that right before it.
     SDL_Event next;
-    const bool byUser = !Host_GetWindowStyle(window).fullScreen &&
-                        SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) == 1 &&
-                        next.type == SDL_WINDOWEVENT && next.window.event == SDL_WINDOWEVENT_RESIZED &&
-                        next.window.windowID == from.windowID;
+    const SDL_WindowEvent& before = lastWindowEvent;
+    const bool isTold = before.event == SDL_WINDOWEVENT_RESIZED && before.windowID == from.windowID &&
+                        before.data1 == from.data1 && before.data2 == from.data2;
+    const bool willBeTold = SDL_PeepEvents(&next, 1, SDL_PEEKEVENT, SDL_FIRSTEVENT, SDL_LASTEVENT) == 1 &&
+                            next.type == SDL_WINDOWEVENT && next.window.event == SDL_WINDOWEVENT_RESIZED &&
+                            next.window.windowID == from.windowID;
+    const bool byUser = !Host_GetWindowStyle(window).fullScreen && (isTold || willBeTold);
     if (byUser) {
         sizedWindow = window;
         sizedAt = Host_Milliseconds();
@@ -191,6 +196,7 @@ void Take(const SDL_Event& from) {
         break;
     case SDL_WINDOWEVENT:
         TakeWindowEvent(window, from.window);
+        lastWindowEvent = from.window;
         break;
     case SDL_KEYDOWN:
     case SDL_KEYUP:

@@ -5,3 +5,11 @@
 #include <SDL.h>
 
 #include "host/desktop/window.h"
+
+// Newer systems have the library's successor, behind a layer that speaks for it and counts its versions
+// from 50.
+inline bool WindowLibrary_IsLayer() {
+    SDL_version version;
+    SDL_GetVersion(&version);
+    return version.patch >= 50;
+}

@@ -118,8 +118,11 @@ void X11_CoverBareScreen(HostWindow* window) {
     if (!display || HasManager(display)) return;
     SDL_Rect screen;
     const auto place = X11<decltype(XMoveResizeWindow)>("XMoveResizeWindow");
-    if (place && SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen) == 0)
+    if (place && SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(window), &screen) == 0) {
+        if (WindowLibrary_IsLayer()) // it gives up the full screen, and would take the size for the player's
+            SDL_SetWindowSize(window, screen.w, screen.h);
         place(display, number, screen.x, screen.y, unsigned(screen.w), unsigned(screen.h));
+    }
     X11_FindMouse(window);
 }
 
@@ -147,6 +150,10 @@ std::optional<HostPoint> X11_GetWindowPosition(HostWindow* window) {
 void X11_FindMouse(HostWindow* window) {
     const auto [display, number] = Native(window);
     if (!display || SDL_GetMouseFocus() != window) return;
+    if (WindowLibrary_IsLayer()) { // it hears of the mouse from the display alone: move it by nothing
+        X11<decltype(XWarpPointer)>("XWarpPointer")(display, None, None, 0, 0, 0, 0, 0, 0);
+        return;
+    }
     // Behind all that is under way, as if the mouse had moved.
     XEvent event{.xmotion = {.type = MotionNotify, .window = number, .same_screen = True}};
     XMotionEvent& mouse = event.xmotion;

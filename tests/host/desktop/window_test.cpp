@@ -272,7 +272,9 @@ TEST_F(RealWindow, DocksNameEachGameByItsFirstCaption) {
     for (const auto& [caption, name] : cases) {
         HostWindow* game = Host_CreateWindow({caption, {0, 0}, {64, 64}, {}});
         Host_SetWindowCaption(game, "Level 1");
-        EXPECT_EQ(Class(game), name + '\0' + name + '\0');
+        // Docks show the second one. Newer libraries begin with the name of the program's file.
+        const bool isProgram = WindowLibrary_IsLayer() && name == "TestClass";
+        EXPECT_EQ(Class(game), (isProgram ? "test_host" : name) + '\0' + name + '\0');
         Host_DestroyWindow(game);
     }
 }
@@ -288,26 +290,31 @@ TEST_F(RealWindow, KeysAndMouseArriveInOrderWithTheNumbersThatGamesKnow) {
          {"down 16/160", "down 90", "character 90", "up 90", "up 16/160"}},
         {"keydown 105 keydown a keyup a keyup 105", // the right Ctrl
          {"down 17/163", "down 65", "character 1", "up 65", "up 17/163"}},
-        {"keydown Alt_L keydown x keyup x keydown Return keyup Return keydown F4 keyup F4 keyup Alt_L",
+        {"keydown Alt_L keydown x keyup x keydown Return keyup Return keydown 70 keyup 70 keyup Alt_L", // F4
          {"down 18/164 system", "down 88 system", "up 88 system", "down 13 system", "full screen command",
           "up 13 system", "close command", "up 115 system", "up 18/164"}},
         {"keydown BackSpace keyup BackSpace keydown Return keyup Return",
          {"down 8", "character 8", "up 8", "down 13", "character 13", "up 13"}},
         // The 8 of the keypad, without and with Num Lock, and held while Num Lock changes.
         {"keydown 80 keyup 80", {"down 38", "up 38"}},
-        {"keydown Num_Lock keyup Num_Lock keydown 80 keydown Num_Lock keyup Num_Lock keyup 80",
-         {"down 144", "up 144", "down 104", "character 56", "down 144", "up 144", "up 104"}},
-        {"mousemove 150 100 mousedown 1 mousemove 90 40 mouseup 1 mousemove 150 100",
-         {"move at 50,50", "press 1 at 50,50", "move at -10,-10", "release 1 at -10,-10", "move at 50,50"}},
+        {"keydown Num_Lock keyup Num_Lock", {"down 144", "up 144"}},
+        {"keydown 80", {"down 104", "character 56"}},
+        {"keydown Num_Lock keyup Num_Lock keyup 80", {"down 144", "up 144", "up 104"}},
+        {"mousemove 150 100 mousedown 1 mousemove 90 40 mouseup 1", // which then leaves by the nearest edge
+         {"move at 50,50", "press 1 at 50,50", "move at -10,-10", "release 1 at -10,-10", "move at 0,0"}},
+        {"mousemove 150 100", {"move at 50,50"}},
         {"click 3 click 2 click 8 click 9",
          {"press 2 at 50,50", "release 2 at 50,50", "press 3 at 50,50", "release 3 at 50,50",
           "press 4 at 50,50", "release 4 at 50,50", "press 5 at 50,50", "release 5 at 50,50"}},
         {"click 4 click 5 click 6", {"wheel 1", "wheel -1"}},
     };
+    Display* connection = Native().first;
+    X11<decltype(XAutoRepeatOff)>("XAutoRepeatOff")(connection); // some are held for as long as it takes
     for (const auto& [actions, events] : cases) {
         display->Play(actions);
         EXPECT_EQ(Events(events.size()), events) << actions;
     }
+    X11<decltype(XAutoRepeatOn)>("XAutoRepeatOn")(connection);
 }
 
 TEST_F(RealWindow, KeysForMarksHaveNumbersOfTheirOwnInEveryLayout) {
@@ -335,6 +342,8 @@ TEST_F(RealWindow, KeysForMarksHaveNumbersOfTheirOwnInEveryLayout) {
         {"us", {192, 189, 187, 219, 221, 186, 222, 220, 188, 190, 191, 'W', 'I'}},
     };
     for (const auto& [layout, keys] : cases) {
+        // Newer libraries take one without Latin letters for the American one.
+        if (WindowLibrary_IsLayer() && layout == std::string("il")) continue;
         ASSERT_EQ(std::system((std::string("setxkbmap ") + layout).c_str()), 0);
         std::vector<int> found;
         for (int tries = 0; found != keys && tries < 600; ++tries) { // it takes a moment to get here
@@ -712,6 +721,8 @@ TEST_F(RealWindow, AMessageBoxLiesInSightBeforeTheWindowIsShown) {
 
 // A slim desktop has no fonts on the X server, in which the window library writes its boxes.
 TEST_F(RealWindow, AMessageBoxFindsAnotherWayWithoutFonts) {
+    if (WindowLibrary_IsLayer())
+        GTEST_SKIP() << "newer window libraries make do with the letters that every display has";
     const auto setFonts = X11<decltype(XSetFontPath)>("XSetFontPath");
     int count = 0;
     char** usual = X11<decltype(XGetFontPath)>("XGetFontPath")(Native().first, &count);
