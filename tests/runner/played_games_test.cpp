@@ -3,6 +3,7 @@
 
 #include "graphics/drawing/primitives.h"
 #include "host/desktop/events.h"
+#include "host/desktop/window_native.h"
 #include "object/objects.h"
 #include "object/room_change_request.h"
 #include "room/live_room.h"
@@ -190,8 +191,8 @@ TEST(PlayedGames, InstancesAreToldOfANewWindowSize) {
     game.objects = {{.name = "obj", .events = Noted({"WindowResize", "Step"})}};
     game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     PlayedGame played(game);
-    // The window stays hidden: without a display, newer libraries forget the place of one that is shown.
-    GameDisplay.firstPresent = false;
+    // Without a display, newer libraries forget the place of a window that is shown. There it stays hidden.
+    if (WindowLibrary_IsLayer()) GameDisplay.firstPresent = false;
     Host_SetWindowPosition(GameDisplay.window, {7, 9});
     Host_SetWindowSize(GameDisplay.window, {500, 300});
     Runner_ProcessMessages();
