@@ -23,6 +23,7 @@ pid_t Start(std::vector<const char*> words, const posix_spawn_file_actions_t* fi
     words.insert(words.begin(), BAT_AND_BALL_PROGRAM);
     words.push_back(nullptr);
     unsetenv("SDL_VIDEODRIVER");
+    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1); // a bus of its own would be one more process
     // Under nohup and in a script's background these are ignored, which the game would inherit.
     for (const int signal : {SIGHUP, SIGINT})
         std::signal(signal, SIG_DFL);
@@ -59,6 +60,19 @@ int StateAtTheEnd(pid_t program) {
     kill(program, SIGKILL);
     waitpid(program, &state, 0);
     return state;
+}
+
+// A message box is a process of its own. Answers it, and the words that it was started with.
+std::pair<pid_t, std::string> WaitForMessage(pid_t program) {
+    const std::string task = "/proc/" + std::to_string(program) + "/task/" + std::to_string(program);
+    for (pid_t box = 0; waitpid(program, nullptr, WNOHANG) == 0; Pause(10)) {
+        if (!(std::ifstream(task + "/children") >> box)) continue;
+        std::string words;
+        std::getline(std::ifstream("/proc/" + std::to_string(box) + "/cmdline"), words);
+        if (words.find("--show-message") != words.npos) return {box, words}; // it has taken over
+    }
+    ADD_FAILURE() << "no message";
+    return {};
 }
 
 } // namespace
@@ -105,20 +119,8 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     int state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFEXITED(state)) << "the game ends in its usual way";
 
-    // A message box is a process of its own; the desktop's message bus would be another one.
-    setenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=/nowhere", 1);
     program = Start({"-game", "/nowhere/data.win"});
-    const std::string task = "/proc/" + std::to_string(program);
-    pid_t box = 0;
-    while (!(std::ifstream(task + "/task/" + std::to_string(program) + "/children") >> box)) {
-        ASSERT_EQ(waitpid(program, &state, WNOHANG), 0) << "no message";
-        Pause(10);
-    }
-    std::string words;
-    while (words.find("--show-message") == words.npos) { // the new process has taken over
-        ASSERT_EQ(waitpid(program, &state, WNOHANG), 0) << "the message is gone";
-        std::getline(std::ifstream("/proc/" + std::to_string(box) + "/cmdline"), words);
-    }
+    const auto [box, words] = WaitForMessage(program);
     EXPECT_EQ(words.find("Unable to find"), words.npos)
         << "everybody may read what a process was started with";
     kill(program, SIGINT);
@@ -127,4 +129,18 @@ TEST(BatAndBallProgram, EndsWithCtrlCAlsoBehindAMessage) {
     for (int tries = 0; Runs(box) && tries < 500; ++tries)
         Pause(10);
     EXPECT_FALSE(Runs(box)) << "the message stays behind";
+}
+
+TEST(BatAndBallProgram, TellsThePlayerWhereNothingCanDraw) {
+    TestDisplay display;
+    constexpr const char* LIBRARIES[] = {"SDL_OPENGL_LIBRARY", "__EGL_VENDOR_LIBRARY_FILENAMES"};
+    for (const char* library : LIBRARIES)
+        setenv(library, "/nowhere", 1);
+    const pid_t program = Start({});
+    for (const char* library : LIBRARIES)
+        unsetenv(library);
+    WaitForMessage(program);
+    kill(program, SIGINT);
+    const int state = StateAtTheEnd(program);
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 1) << state;
 }

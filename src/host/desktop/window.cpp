@@ -102,6 +102,13 @@ class SoftwareDriver {
     std::optional<std::string> before = Host_GetEnvironment(VARIABLE);
 };
 
+// Mesa's other way to a display, for one that has no GLX. The library takes one colour for another there,
+// unless the screen has as many as most.
+bool MayDrawThroughEgl() {
+    SDL_DisplayMode mode;
+    return SDL_GetDesktopDisplayMode(0, &mode) == 0 && SDL_BITSPERPIXEL(mode.format) == 24;
+}
+
 void ReopenDisplay() {
     const X11_Visit visit;
     SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -113,15 +120,28 @@ void ReopenDisplay() {
 
 HostWindow* Host_CreateWindow(const HostWindowDescription& description) {
     static bool driverSuffices = false; // one window has shown it for all that follow
-    HostWindow* window = MakeWindow(description);
-    if (window && !driverSuffices) driverSuffices = GpuContext_Prepare(window);
-    if (driverSuffices || (!window && !Host_HasDisplay())) return window;
+    HostWindow* window = nullptr;
+    bool canDraw = driverSuffices;
+    const auto open = [&] {
+        window = MakeWindow(description);
+        if (window && !canDraw) canDraw = GpuContext_Prepare(window);
+    };
+    X11_IgnoreErrors(open); // as a driver that does not load gives them
+    driverSuffices = canDraw;
+    if (canDraw || (!window && !Host_HasDisplay())) return window;
 
     const SoftwareDriver driver;
-    Host_DestroyWindow(window);
-    ReopenDisplay();
-    window = MakeWindow(description);
-    if (window && GpuContext_Prepare(window))
+    const auto openAgain = [&] {
+        Host_DestroyWindow(window);
+        ReopenDisplay();
+        X11_IgnoreErrors(open);
+    };
+    openAgain();
+    if (!canDraw && MayDrawThroughEgl()) {
+        SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+        openAgain();
+    }
+    if (canDraw)
         Host_Log("The graphics driver has no OpenGL 4.5: software draws in its place, which is slow\n");
     return window;
 }

@@ -113,6 +113,16 @@ NativeWindow Native(HostWindow* window) {
 
 } // namespace
 
+void X11_IgnoreErrors(const std::function<void()>& work) {
+    Display* const display = Connect();
+    if (!display) return work();
+    {
+        const ErrorsIgnored errors(display);
+        work();
+    }
+    Disconnect(display);
+}
+
 void X11_CoverBareScreen(HostWindow* window) {
     const auto [display, number] = Native(window);
     if (!display || HasManager(display)) return;
@@ -244,6 +254,7 @@ X11_Visit::~X11_Visit() {
 }
 
 #else
+void X11_IgnoreErrors(const std::function<void()>& work) { work(); }
 void X11_CoverBareScreen(HostWindow*) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }

@@ -1,7 +1,13 @@
 // What the window library believes of an X display, and what is true there. Other displays need none of this.
 #pragma once
 
+#include <functional>
+
 #include "host/desktop/window_native.h"
+
+// An error that the display answers with meanwhile ends nobody. It would end the program, unless the window
+// library expects it; and whenever it opens the display, the library goes back to that.
+void X11_IgnoreErrors(const std::function<void()>& work);
 
 // Without a window manager, as on a machine that starts nothing but the game, nobody answers the library's
 // request that a window covers its screen. Back from full screen, the window wants a new size anyway.

@@ -247,6 +247,8 @@ GpuResult GpuOpenGL::Present(int interval) {
         swapInterval = interval;
         SDL_GL_SetSwapInterval(interval); // a display that cannot wait refuses, and shows the picture at once
     }
+    // This way to the display, Mesa would go on for ever with one that has ended.
+    if (SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE)) SDL_PumpEvents();
     SDL_GL_SwapWindow(window);
     return lastResult = GpuResult::ok;
 }

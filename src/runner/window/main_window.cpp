@@ -6,6 +6,7 @@
 #include "core/consoles.h"
 #include "core/start_value.h"
 #include "graphics/device/device.h"
+#include "graphics/device/device_errors.h"
 #include "graphics/upcalls.h"
 #include "graphics/window/window_services.h"
 #include "host/desktop/dialogs.h"
@@ -77,13 +78,14 @@ HostWindow* OpenWindow(HostSize size) {
 
 bool Runner_CreateMainWindow(int width, int height) {
     const HostSize size = FitToScreen({width, height});
+    Window_SetCaption(Header.displayName.c_str(), true);
     GameDisplay.window = OpenWindow(size);
     if (!GameDisplay.window) {
         OutputConsole.Output("Failed to create mainwindow\n");
+        if (Host_HasDisplay()) GR_CHECK(GpuResult::failed, "CreateWindowEx"); // whose driver gives no window
         return false;
     }
     GameDisplay.windowSize = GameDisplay.backBufferSize = GameDisplay.gameSize = size;
-    Window_SetCaption(Header.displayName.c_str(), true);
     Runner_ResendWindowIcons();
     const bool showCursor = Header.infoFlags & HEADER_SHOW_CURSOR && GameOptions_ShowCursor;
     Host_SetCursor(showCursor ? HostCursor::arrow : HostCursor::none);

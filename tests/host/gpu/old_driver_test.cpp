@@ -1,4 +1,4 @@
-// A graphics driver below OpenGL 4.5, as old machines and virtual ones have it.
+// A graphics driver below OpenGL 4.5, as old machines and virtual ones have it, or one that does not load.
 #include <gtest/gtest.h>
 
 #include <SDL.h>
@@ -72,4 +72,6 @@ TEST(OldDriver, SoftwareDrawsInItsPlace) {
     const auto played = testing::ExitedWithCode(0);
     EXPECT_EXIT((DriverIsOld = true, PlayAndExit()), played, "all well");
     EXPECT_EXIT((DriverIsOld = SoftwareIsOld = true, PlayAndExit()), played, "no device");
+    // The display is asked to draw in the driver's place, which answers with an error.
+    EXPECT_EXIT((setenv("LIBGL_ALWAYS_INDIRECT", "1", 1), PlayAndExit()), played, "all well");
 }
