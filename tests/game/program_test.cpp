@@ -144,3 +144,10 @@ TEST(BatAndBallProgram, TellsThePlayerWhereNothingCanDraw) {
     const int state = StateAtTheEnd(program);
     EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 1) << state;
 }
+
+TEST(BatAndBallProgram, NeedsNoDisplay) {
+    for (const char* display : {"DISPLAY", "WAYLAND_DISPLAY"})
+        unsetenv(display);
+    const int state = StateAtTheEnd(Start({"-headless"}));
+    EXPECT_TRUE(WIFEXITED(state) && WEXITSTATUS(state) == 0) << state;
+}

@@ -52,6 +52,13 @@ void SecureStreams() {
     ChangeUsual(SIGPIPE, SIG_IGN, 0);
 }
 
+// Without a display, newer libraries draw unseen pictures only when they are asked to.
+bool StartVideo() {
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) return true;
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
+    return SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+}
+
 } // namespace
 
 // --- start and end ----------------------------------------------------------------------------------------
@@ -73,7 +80,7 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
     // Games name the buttons of a gamepad by their place, whatever is printed on them.
     SDL_SetHint(SDL_HINT_GAMECONTROLLER_USE_BUTTON_LABELS, "0");
 
-    if (SDL_Init(SDL_INIT_EVENTS) != 0 || SDL_InitSubSystem(SDL_INIT_VIDEO) != 0)
+    if (SDL_Init(SDL_INIT_EVENTS) != 0 || !StartVideo())
         Host_Log((std::string("There can be no windows: ") + SDL_GetError() + "\n").c_str());
     else if (!Host_HasDisplay())
         Host_Log("No display: windows stay invisible\n");
