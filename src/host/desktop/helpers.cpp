@@ -83,6 +83,7 @@ void ShowMessage(char** words) {
 void KeepClipboard() {
     setsid(); // the terminal may close
     const std::string text = ReadInput();
+    WindowLibrary_PreferX11(); // the game was there
     if (SDL_Init(SDL_INIT_VIDEO) != 0 || SDL_SetClipboardText(text.c_str()) != 0) _exit(1);
     for (char* now = nullptr; (now = SDL_GetClipboardText()) && text == now; SDL_free(now))
         for (int moment = 0; moment < 50; ++moment) {

@@ -166,9 +166,20 @@ void Host_MinimiseWindow(HostWindow* window) {
 }
 void Host_RestoreWindow(HostWindow* window) { SDL_RestoreWindow(window); }
 
+namespace {
+
+void LeaveFullScreen(HostWindow* window) {
+    const bool coversScreen = Host_GetWindowStyle(window).fullScreen;
+    const HostSize screen = Host_GetWindowSize(window);
+    SDL_SetWindowFullscreen(window, 0);
+    if (coversScreen) X11_AwaitFrame(window, screen);
+}
+
+} // namespace
+
 void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {
     // Out of full screen first and into it last: a window that covers the screen has no frame to change.
-    if (!style.fullScreen) SDL_SetWindowFullscreen(window, 0);
+    if (!style.fullScreen) LeaveFullScreen(window);
     SDL_SetWindowBordered(window, style.caption ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowResizable(window, style.resizable ? SDL_TRUE : SDL_FALSE);
     if (!style.fullScreen) return;

@@ -13,3 +13,10 @@ inline bool WindowLibrary_IsLayer() {
     SDL_GetVersion(&version);
     return version.patch >= 50;
 }
+
+// Before the display is opened. A desktop may have two; newer libraries would take the other one, where a
+// dialog does not stay in front of the game, and the game cannot move the mouse.
+inline void WindowLibrary_PreferX11() {
+    if (WindowLibrary_IsLayer())
+        SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland,kmsdrm"); // unless the player has chosen
+}

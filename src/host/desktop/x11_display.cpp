@@ -136,6 +136,22 @@ void X11_CoverBareScreen(HostWindow* window) {
     X11_FindMouse(window);
 }
 
+void X11_AwaitFrame(HostWindow* window, HostSize screen) {
+    constexpr int MOST_TURNS = 100, TURN = 10; // milliseconds; a busy machine may take most of them
+    const auto [display, number] = Native(window);
+    if (!display || !WindowLibrary_IsLayer()) return;
+    const Atom frame = FindAtom(display, "_NET_FRAME_EXTENTS");
+    for (int turn = 0; turn < MOST_TURNS; ++turn, SDL_Delay(TURN)) {
+        SDL_PumpEvents();
+        const HostWindowStyle style = Host_GetWindowStyle(window);
+        // Some window managers never tell of their frames.
+        const std::vector<unsigned long> sides = ReadNumbers(display, number, frame, 4);
+        const bool hasFrame = sides.empty() || std::ranges::any_of(sides, std::identity());
+        const bool isBack = !style.caption || (hasFrame && Host_GetWindowSize(window) != screen);
+        if (!style.fullScreen && isBack) return;
+    }
+}
+
 std::optional<HostSize> X11_GetWindowSize(HostWindow* window) {
     const auto [display, number] = Native(window);
     const auto measure = display ? X11<decltype(XGetGeometry)>("XGetGeometry") : nullptr;
@@ -256,6 +272,7 @@ X11_Visit::~X11_Visit() {
 #else
 void X11_IgnoreErrors(const std::function<void()>& work) { work(); }
 void X11_CoverBareScreen(HostWindow*) {}
+void X11_AwaitFrame(HostWindow*, HostSize) {}
 std::optional<HostSize> X11_GetWindowSize(HostWindow*) { return {}; }
 std::optional<HostPoint> X11_GetWindowPosition(HostWindow*) { return {}; }
 void X11_FindMouse(HostWindow*) {}

@@ -13,6 +13,11 @@ void X11_IgnoreErrors(const std::function<void()>& work);
 // request that a window covers its screen. Back from full screen, the window wants a new size anyway.
 void X11_CoverBareScreen(HostWindow* window);
 
+// After the window has left full screen, where it was as large as the screen. Newer libraries go on while the
+// window manager still puts the frame back. GNOME takes the height of the title bar from a size that is asked
+// for then.
+void X11_AwaitFrame(HostWindow* window, HostSize screen);
+
 // What the window has. The library goes by what it has asked for, which a window manager may have refused.
 // Other displays do as they are told, and answer nothing here.
 std::optional<HostSize> X11_GetWindowSize(HostWindow* window);

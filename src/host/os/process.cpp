@@ -25,6 +25,7 @@
 #include <unistd.h>
 
 #include "host/desktop/events.h"
+#include "host/desktop/window_native.h"
 #include "host/os/exit_guard.h"
 #include "host/upcalls.h"
 
@@ -54,6 +55,7 @@ void SecureStreams() {
 
 // Without a display, newer libraries draw unseen pictures only when they are asked to.
 bool StartVideo() {
+    WindowLibrary_PreferX11();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) == 0) return true;
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "offscreen");
     return SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
