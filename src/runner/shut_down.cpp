@@ -6,6 +6,7 @@
 #include "debug/debugger.h"
 #include "debug/profiler.h"
 #include "files/formats/high_scores.h"
+#include "files/handles/file_objects.h"
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
 #include "graphics/images/gif_writing.h"
@@ -51,9 +52,16 @@
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
 
+void Runner_InterruptFiles() {
+    FileText_Visit(LoadSaveFile_Interrupt);
+    FileBin_Visit(LoadSaveFile_Interrupt);
+}
+
 void Runner_SaveFiles() {
     BufferAsync_Shutdown();
     Highscore_Save();
+    FileText_Visit(LoadSaveFile_LookForOlder);
+    FileBin_Visit(LoadSaveFile_LookForOlder);
     FileText_CloseAll();
     FileBin_CloseAll();
     Ini_Close();

@@ -9,6 +9,7 @@
 #include "script/game_code.h"
 #include "script/upcalls.h"
 
+int64_t CodeTurn = 1;
 CCode* CodeChain = nullptr;
 int CodeChainCount = 0;
 RValue* VM_ArgumentArea = nullptr;

@@ -77,6 +77,10 @@ class CCode {
     void TakeLineTable();
 };
 
+// Counts on where no game code runs that could still be busy with what it has left open: before and after
+// each step, and between global scripts and the events of a change of rooms.
+extern int64_t CodeTurn;
+
 extern CCode* CodeChain;
 extern int CodeChainCount;
 

@@ -208,8 +208,9 @@ int Exception_Report(const RValue& value) {
     UnhandledHandler = RValue::Unset(); // an error of its own must not come back to it
     if (RValue_GetMethod(handler)) {
         try {
+            Runner_InterruptFiles(); // not what the handler opens: that is whole once it ends
             const int exitCode = RunHandler(handler, value);
-            Error_SaveFiles(); // the handler may have saved more
+            Error_SaveFiles(false); // the handler may have saved more
             return exitCode;
         } catch (const WZZVLException& failure) {
             return Exception_Report(failure.Value());

@@ -251,6 +251,71 @@ TEST_F(WholeProgram, WhatTheGameHasSavedOutlivesEveryEnd) {
     }
 }
 
+TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
+    using namespace pieces;
+    const auto begin = [](const char* name, const char* how = "write") { // and never close
+        const Expression file = pieces::Call(std::string("file_text_open_") + how, {name});
+        return Do(pieces::Call("file_text_write_string", {file, "new"}));
+    };
+    const Statement fail = Do(pieces::Call("@@throw@@", {"broken"})),
+                    bytes = Do(pieces::Call("file_bin_write_byte",
+                                            {pieces::Call("file_bin_open", {"bytes", 2}), 'n'})),
+                    save = begin("save") + bytes + begin("diary", "append") + begin("first"),
+                    rescue = Do(
+                        pieces::Call("file_text_close", {pieces::Call("file_text_open_write", {"first"})})),
+                    prepare = begin("start") +
+                              Do(pieces::Call("exception_unhandled_handler", {Function("handler")}));
+    const struct {
+        const char* event; // null: a global script
+        Statement code, handler;
+        std::string save, bytes, first, report;
+    } cases[] = {
+        {"Step", save + fail, begin("report"), "old", "old", "new", "new"},
+        {"Step", save + fail, begin("report") + fail, "old", "old", "new", "old"},
+        {"Create", save + fail, rescue, "old", "old", "", "old"},
+        {nullptr, save + fail, "exit.i", "old", "old", "new", "old"},
+        // A library ends the process after the step's code.
+        {"Step", save, "exit.i", "new", "nld", "new", "old"},
+    };
+    for (const auto& c : cases) {
+        const OwnFolder folder;
+        const fs::path saves = folder.path / "home/Saga";
+        fs::create_directories(saves);
+        for (const char* name : {"save", "bytes", "diary", "start", "log", "report"})
+            std::ofstream(saves / name) << "old";
+        GameBuilder game{.name = "Saga"};
+        game.scripts = {{"handler", c.handler}};
+        game.globalCode = {{"prepare", prepare}};
+        game.objects = {{.name = "obj", .events = {{"Create", begin("log")}}}, {.name = "obj_saver"}};
+        if (c.event)
+            game.objects[1].events = {{c.event, c.code}};
+        else
+            game.globalCode.push_back({"more", c.code});
+        game.rooms = {
+            {.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}, {"obj_saver"}}}}}};
+        const TemporaryFile file(game.Pack());
+        const auto play = [&] {
+            Run_SetStepHook([](const FrameFunctions& functions) {
+                functions.step();
+                std::exit(1);
+            });
+            _exit(StartProgram({"-game", file.path}));
+        };
+        EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
+        for (const auto& [name, content] : {std::pair<const char*, std::string>{"save", c.save},
+                                            {"bytes", c.bytes},
+                                            {"diary", "oldnew"},
+                                            {"first", c.first},
+                                            {"start", "new"},
+                                            {"log", c.event ? "new" : "old"},
+                                            {"report", c.report}}) {
+            std::string found;
+            std::ifstream(saves / name) >> found;
+            EXPECT_EQ(found, content) << name << " after\n" << c.code << c.handler;
+        }
+    }
+}
+
 TEST_F(WholeProgram, DamagedSkeletonsAreCountedAndEndTheGame) {
     GameBuilder game;
     const packer::Skeleton damaged{"{\"bones\": 3}", "page.png"};

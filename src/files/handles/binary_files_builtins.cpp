@@ -98,7 +98,5 @@ constexpr BuiltinRow TABLE[] = {
 
 BuiltinTable BinaryFile_Builtins() { return TABLE; }
 
-void FileBin_CloseAll() {
-    for (int handle = 1; handle <= BinaryFiles.Last(); ++handle)
-        if (BinaryFiles.Get(handle)) Close(handle);
-}
+void FileBin_Visit(void (*visit)(LoadSaveFile&)) { BinaryFiles.Visit(visit); }
+void FileBin_CloseAll() { BinaryFiles.CloseAll(); }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "data/handle_table.h"
+#include "files/handles/file_objects.h"
 #include "script/errors.h"
 
 template<class OpenFile> class FileHandles {
@@ -20,7 +21,16 @@ template<class OpenFile> class FileHandles {
     int Add(OpenFile file) { return table.Add(std::make_unique<OpenFile>(std::move(file))) + 1; }
     OpenFile* Get(int handle) const { return handle > 0 ? table.Get(handle - 1) : nullptr; }
     std::unique_ptr<OpenFile> Take(int handle) { return handle > 0 ? table.Take(handle - 1) : nullptr; }
-    int Last() const { return table.SlotCount(); }
+
+    void Visit(void (*visit)(LoadSaveFile&)) {
+        for (int index = 0; index < table.SlotCount(); ++index)
+            if (const OpenFile* open = table.Get(index)) visit(*open->file);
+    }
+    void CloseAll() {
+        for (int index = 0; index < table.SlotCount(); ++index)
+            if (std::unique_ptr<OpenFile> open = table.Take(index))
+                LoadSaveFile_CloseAtEnd(std::move(open->file));
+    }
 
   private:
     HandleTable<OpenFile> table;

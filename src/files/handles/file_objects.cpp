@@ -6,11 +6,13 @@
 #include <cstring>
 #include <string_view>
 
+#include "core/consoles.h"
 #include "core/text/bytes_as_text.h"
 #include "files/disk_paths.h"
 #include "files/formats/byte_order_mark.h"
 #include "files/load_save.h"
 #include "files/sandbox.h"
+#include "script/code.h"
 
 namespace {
 
@@ -36,12 +38,27 @@ std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mo
     if (asksFor("a")) file->position = file->bytes.size();
     file->writeBack = writes;
     if (writes) file->writeBackName = name;
+    if (!asksFor("a")) file->begunIn = CodeTurn;
     return file;
 }
 
 bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) {
     return !file->writeBack ||
            LoadSave_WriteFile(file->writeBackName.c_str(), file->bytes.data(), file->bytes.size());
+}
+
+void LoadSaveFile_Interrupt(LoadSaveFile& file) { file.isHalf = file.writeBack && file.begunIn == CodeTurn; }
+
+void LoadSaveFile_LookForOlder(LoadSaveFile& file) {
+    file.isHalf = file.isHalf && !LoadSave_FindFile(file.writeBackName.c_str()).empty();
+}
+
+void LoadSaveFile_CloseAtEnd(std::unique_ptr<LoadSaveFile> file) {
+    if (file->isHalf)
+        DebugConsole.Output("'%s' stays as it was: the game was stopped before it closed the file\n",
+                            file->writeBackName.c_str());
+    else
+        LoadSaveFile_Close(std::move(file));
 }
 
 // --- reading -----------------------------------------------------------------------------------------------
@@ -80,6 +97,7 @@ size_t LoadSaveFile_Write(const void* data, size_t elementSize, size_t count, Lo
     if (end > file.bytes.size()) file.bytes.resize(end);
     std::copy_n(static_cast<const uint8_t*>(data), length, file.bytes.begin() + file.position);
     file.position = end;
+    file.isHalf = false;
     return length;
 }
 

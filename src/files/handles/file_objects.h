@@ -14,6 +14,8 @@ struct LoadSaveFile {
     size_t position = 0;
     bool writeBack = false;    // when it is closed
     std::string writeBackName; // as it was given, for the sandbox
+    int64_t begunIn = 0;       // the CodeTurn; 0 when it goes on at the end of what is there
+    bool isHalf = false;       // the game was stopped before it could write the rest
 };
 
 // Of a mode only the letters count: "r" reads what is there; "w", "a" and "+" write on closing; "a" keeps
@@ -22,6 +24,12 @@ struct LoadSaveFile {
 std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mode);
 // False, after a message, when what was written could not be saved.
 bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file);
+// Game code is stopped in its middle. What it has begun in this turn may be half a file, and replaces no
+// older one at the end unless the game's own handler of errors writes on in it.
+void LoadSaveFile_Interrupt(LoadSaveFile& file);
+// For all of them before the first is closed. Half a file is better than none.
+void LoadSaveFile_LookForOlder(LoadSaveFile& file);
+void LoadSaveFile_CloseAtEnd(std::unique_ptr<LoadSaveFile> file); // for what game code has left open
 
 int LoadSaveFile_ReadByte(LoadSaveFile& file); // -1 at the end
 size_t LoadSaveFile_ReadBlock(void* destination, size_t elementSize, size_t count, LoadSaveFile& file);

@@ -2,6 +2,10 @@
 // nothing is lost which the player believes to be saved.
 #pragma once
 
+struct LoadSaveFile;
+
+void FileText_Visit(void (*visit)(LoadSaveFile&));
+void FileBin_Visit(void (*visit)(LoadSaveFile&));
 void FileText_CloseAll();
 void FileBin_CloseAll();
 void Ini_Close();

@@ -144,7 +144,5 @@ constexpr BuiltinRow TABLE[] = {
 
 BuiltinTable TextFile_Builtins() { return TABLE; }
 
-void FileText_CloseAll() {
-    for (int handle = 1; handle <= TextFiles.Last(); ++handle)
-        Close(handle);
-}
+void FileText_Visit(void (*visit)(LoadSaveFile&)) { TextFiles.Visit(visit); }
+void FileText_CloseAll() { TextFiles.CloseAll(); }
