@@ -213,12 +213,14 @@ class ProgramDialog : public HostDialog {
         const int64_t now = Host_Microseconds();
         if (isInFront || now < nextLook || now > opened + LONGEST_START) return;
         nextLook = now + PAUSE;
-        isInFront = X11_KeepDialogInFront(process, modal);
+        const std::optional<bool> found = X11_KeepDialogInFront(process, modal);
+        isInFront = found.value_or(false);
+        if (!found) opened = now; // the search begins when the game is back
     }
 
     OpenDialogMark mark;
     const bool modal;
-    const int64_t opened = Host_Microseconds();
+    int64_t opened = Host_Microseconds();
     int64_t nextLook = 0;
     bool isInFront = false;
     pid_t process;

@@ -216,12 +216,12 @@ void X11_SetWindowClass(HostWindow* window, const std::string& name) {
 
 unsigned long X11_GetGameWindow() { return Native(SDL_GL_GetCurrentWindow()).number; }
 
-bool X11_KeepDialogInFront(pid_t program, bool modal) {
+std::optional<bool> X11_KeepDialogInFront(pid_t program, bool modal) {
     constexpr long MOST_WINDOWS = 1000;
     HostWindow* gameWindow = SDL_GL_GetCurrentWindow();
     const auto [display, game] = Native(gameWindow);
     if (!display) return false;
-    if (SDL_GetWindowFlags(gameWindow) & SDL_WINDOW_MINIMIZED) return false; // it would hide the dialog, too
+    if (SDL_GetWindowFlags(gameWindow) & SDL_WINDOW_MINIMIZED) return {}; // it would hide the dialog, too
     const ErrorsIgnored errors(display);
     const Window root = DefaultRootWindow(display);
     const Atom owner = FindAtom(display, "_NET_WM_PID"), list = FindAtom(display, "_NET_CLIENT_LIST");
@@ -237,6 +237,7 @@ bool X11_KeepDialogInFront(pid_t program, bool modal) {
                 display, root, False, SubstructureNotifyMask | SubstructureRedirectMask, &event);
         }
         X11<decltype(XSetTransientForHint)>("XSetTransientForHint")(display, window, game);
+        X11<decltype(XRaiseWindow)>("XRaiseWindow")(display, window); // from behind a game that has come back
         return true;
     }
     return false;
@@ -279,7 +280,7 @@ void X11_FindMouse(HostWindow*) {}
 bool X11_SetWindowCaption(HostWindow*, const std::string&) { return false; }
 void X11_SetWindowClass(HostWindow*, const std::string&) {}
 unsigned long X11_GetGameWindow() { return 0; }
-bool X11_KeepDialogInFront(pid_t, bool) { return false; }
+std::optional<bool> X11_KeepDialogInFront(pid_t, bool) { return false; }
 unsigned long X11_GetMessageBoxOwner() { return 0; }
 void X11_LetDialogHaveKeys(bool) {}
 X11_Visit::X11_Visit() : display(nullptr) {}

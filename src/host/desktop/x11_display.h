@@ -44,8 +44,8 @@ unsigned long X11_GetMessageBoxOwner();
 
 // Has a window manager keep the dialog of another program in front of the game, where the program has not
 // asked for it. One that is not modal leaves the game its keys. False while the dialog cannot be found:
-// behind a script, it never is.
-bool X11_KeepDialogInFront(pid_t program, bool modal);
+// behind a script, it never is. Nothing while the game is minimised.
+std::optional<bool> X11_KeepDialogInFront(pid_t program, bool modal);
 
 // Without a window manager nobody gives the keys to a dialog either: they would go on to the game, and a
 // prompt could not be answered. To be told while dialogs are open, again and again, and once when they are

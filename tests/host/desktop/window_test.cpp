@@ -600,11 +600,18 @@ TEST_F(RealWindow, DialogsStayInFrontOfTheGame) {
         return X11<decltype(XCheckTypedEvent)>("XCheckTypedEvent")(manager, ClientMessage, &request) == True;
     };
     EXPECT_FALSE(isAsked());
+    const auto minimise = [connection = connection, game = game](bool minimised) {
+        X11<decltype(XMapWindow)>(minimised ? "XUnmapWindow" : "XMapWindow")(connection, game);
+        while (((SDL_GetWindowFlags(window) & SDL_WINDOW_MINIMIZED) != 0) != minimised)
+            SDL_PumpEvents();
+    };
     const struct {
-        int seconds; // until the program shows its dialog
+        int seconds;    // until the program shows its dialog
+        bool minimised; // the game, in the meantime
         Window owner, expected;
-    } cases[] = {{3, None, game}, {3, root, root}, {60, None, None}};
-    for (const auto& [seconds, owner, expected] : cases) {
+    } cases[] = {
+        {3, false, None, game}, {3, false, root, root}, {60, false, None, None}, {60, true, None, game}};
+    for (const auto& [seconds, minimised, owner, expected] : cases) {
         const DialogProgram program("echo $$ >$FOLDER/process\nexec sleep 60\n");
         HostFakeClock clock;
         const auto dialog = Host_OpenDialog({HostQuestionKind::message, "", "", "", {}, {}});
@@ -612,17 +619,27 @@ TEST_F(RealWindow, DialogsStayInFrontOfTheGame) {
         std::string process;
         while ((process = program.Read("process")).empty())
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        EXPECT_FALSE(dialog->Finished(answer));
-        clock.Advance(seconds * 1'000'000);
+        if (minimised) minimise(true);
+        for (int second = 0; second < seconds; ++second) {
+            EXPECT_FALSE(dialog->Finished(answer));
+            clock.Advance(1'000'000);
+        }
+        if (minimised) minimise(false);
         const Window shown =
             X11<decltype(XCreateSimpleWindow)>("XCreateSimpleWindow")(connection, root, 0, 0, 9, 9, 0, 0, 0);
         set(shown, "_NET_WM_PID", {std::stoul(process)});
         if (owner) set(shown, "WM_TRANSIENT_FOR", {owner});
         set(root, "_NET_CLIENT_LIST", {game, shown});
+        X11<decltype(XRaiseWindow)>("XRaiseWindow")(connection, game);
         EXPECT_FALSE(dialog->Finished(answer));
         Window found = None;
         X11<decltype(XGetTransientForHint)>("XGetTransientForHint")(connection, shown, &found);
         EXPECT_EQ(found, expected);
+        Window none, *windows = nullptr;
+        unsigned count = 0;
+        X11<decltype(XQueryTree)>("XQueryTree")(connection, root, &none, &none, &windows, &count);
+        EXPECT_EQ(windows[count - 1], found == game ? shown : game) << "the one on top";
+        X11<decltype(XFree)>("XFree")(windows);
         EXPECT_EQ(isAsked(), found == game);
         X11<decltype(XDestroyWindow)>("XDestroyWindow")(connection, shown);
     }
