@@ -30,7 +30,8 @@ class ALCdevice_host final : public ALCdevice_struct {
     std::unique_ptr<HostSoundDevice> output; // last: its thread ends before the mixer does
 };
 
-// Nothing is heard, but sounds take their time, end and report where they are.
+// Nothing is heard, but sounds take their time, end and report where they are. Where a loudspeaker sleeps
+// that an earlier game has used, this stands in until it wakes.
 class ALCdevice_null final : public ALCdevice_struct {
   public:
     ALCdevice_null() { Thread_Start(thread, Run, this, "ALCdevice_null thread", THREAD_NORMAL); }
@@ -39,7 +40,7 @@ class ALCdevice_null final : public ALCdevice_struct {
         wake.Set();
         Thread_Wait(thread);
     }
-    bool HasFailed() const override { return false; }
+    bool HasFailed() const override { return standsIn && !Host_IsClosingSound(); }
 
   private:
     static constexpr int FREQUENCY = 48000, CHANNELS = 2, UPDATE_FRAMES = 1600;
@@ -59,6 +60,7 @@ class ALCdevice_null final : public ALCdevice_struct {
         return 0;
     }
 
+    const bool standsIn = Host_IsClosingSound();
     const int64_t start = Timing_Time();
     ALMixer mixer{FREQUENCY, CHANNELS};
     HostSignal wake;
@@ -97,7 +99,7 @@ void SoundHardware::ReplaceFailedOutput() {
     const bool hopeless = LastFailure && Timing_Time() - *LastFailure < TRIAL;
     Output.reset();
     Output = hopeless ? OpenSilentDevice() : alcOpenDevice();
-    LastFailure = Timing_Time();
+    if (!Host_IsClosingSound()) LastFailure = Timing_Time(); // else no other device has had its trial
 }
 
 void SoundHardware::StopOutput() {

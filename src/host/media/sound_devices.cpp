@@ -2,8 +2,11 @@
 
 #include <SDL.h>
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <string_view>
+
+#include "host/os/threads.h"
 
 namespace {
 
@@ -17,38 +20,72 @@ Uint16 BlockFrames(int rate) {
 // Not with the rest of the host: finding the sound server takes its time, and many games never need it.
 bool Start() { return SDL_WasInit(SDL_INIT_AUDIO) || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0; }
 
+std::atomic<int> DevicesClosing = 0;
+
 class SystemDevice final : public HostSoundDevice {
   public:
     using Block = std::function<void(Uint8* bytes, int size, int channels)>;
 
     explicit SystemDevice(Block block) : block(std::move(block)) {}
     ~SystemDevice() override {
-        if (id) SDL_CloseAudioDevice(id);
+        if (link->id) Close();
     }
 
     bool Open(const char* name, bool input, HostSoundFormat wish, int allowedChanges) {
+        if (DevicesClosing > 0) return false; // newer libraries would wait until that one wakes
         SDL_AudioSpec wanted{};
         wanted.freq = wish.rate;
         wanted.format = input ? AUDIO_S16SYS : AUDIO_F32SYS;
         wanted.channels = static_cast<Uint8>(wish.channels);
         wanted.samples = BlockFrames(wish.rate);
-        wanted.userdata = this;
+        wanted.userdata = link.get();
         wanted.callback = [](void* data, Uint8* bytes, int size) {
-            auto* device = static_cast<SystemDevice*>(data);
-            device->block(bytes, size, device->obtained.channels);
+            if (const SystemDevice* device = static_cast<Link*>(data)->device)
+                device->block(bytes, size, device->obtained.channels);
+            else
+                std::fill_n(bytes, size, Uint8(0)); // silence
         };
-        id = SDL_OpenAudioDevice(name, input, &wanted, &obtained, allowedChanges);
-        return id != 0;
+        link->id = SDL_OpenAudioDevice(name, input, &wanted, &obtained, allowedChanges);
+        return link->id != 0;
     }
 
     HostSoundFormat Format() const override { return {obtained.freq, obtained.channels}; }
-    void SetPaused(bool paused) override { SDL_PauseAudioDevice(id, paused); }
-    bool HasFailed() const override { return SDL_GetAudioDeviceStatus(id) == SDL_AUDIO_STOPPED; }
+    void SetPaused(bool paused) override { SDL_PauseAudioDevice(link->id, paused); }
+    bool HasFailed() const override { return SDL_GetAudioDeviceStatus(link->id) == SDL_AUDIO_STOPPED; }
 
   private:
+    // The library needs it until the device is closed, which can be long after nobody else does.
+    struct Link {
+        const SystemDevice* device;
+        SDL_AudioDeviceID id = 0;
+        HostSignal closed;
+    };
+    using SharedLink = std::shared_ptr<Link>;
+
+    // The library closes no device that sleeps, as a loudspeaker does whose headset has hung up: it waits
+    // until that wakes.
+    void Close() {
+        constexpr int64_t LONGEST_WAIT = 2'000'000; // microseconds
+        SDL_LockAudioDevice(link->id);              // waits for a call that is under way
+        link->device = nullptr;
+        SDL_UnlockAudioDevice(link->id);
+
+        const auto close = [](void* data) -> int64_t {
+            const std::unique_ptr<SharedLink> own(static_cast<SharedLink*>(data));
+            SDL_CloseAudioDevice((*own)->id);
+            --DevicesClosing;
+            (*own)->closed.Set();
+            return 0;
+        };
+        ++DevicesClosing;
+        auto* const share = new SharedLink(link);
+        if (!HostThread().Start("Sound closing", HostPriority::normal, close, share)) close(share);
+        link->closed.Wait(LONGEST_WAIT);
+    }
+
     const Block block;
-    SDL_AudioDeviceID id = 0;
     SDL_AudioSpec obtained{};
+    const SharedLink link{new Link{this}};
 };
 
 bool IsKnownLayout(int channels) { return channels >= 1 && channels <= 8 && channels != 3 && channels != 5; }
@@ -109,3 +146,4 @@ HostSoundSystem* Replacement = nullptr;
 
 HostSoundSystem& Host_Sound() { return Replacement ? *Replacement : System; }
 void Host_ReplaceSound(HostSoundSystem* system) { Replacement = system; }
+bool Host_IsClosingSound() { return DevicesClosing > 0; }

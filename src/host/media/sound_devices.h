@@ -19,7 +19,7 @@ struct HostSoundFormat {
 };
 
 // Opens paused. Its destructor waits for a call that is under way, so it must not be run with a lock that the
-// callback takes.
+// callback takes. For a device that sleeps it waits two seconds at most.
 class HostSoundDevice {
   public:
     virtual ~HostSoundDevice() = default;
@@ -47,3 +47,4 @@ class HostSoundSystem {
 
 HostSoundSystem& Host_Sound();
 void Host_ReplaceSound(HostSoundSystem* system); // null: the system's again
+bool Host_IsClosingSound();                      // a device sleeps, and the library has not yet closed it

@@ -26,6 +26,7 @@
 
 #include "host/desktop/events.h"
 #include "host/desktop/window_native.h"
+#include "host/media/sound_devices.h"
 #include "host/os/exit_guard.h"
 #include "host/upcalls.h"
 
@@ -88,7 +89,10 @@ void Host_Start(int argumentCount, char** arguments, const char* windowClass) {
         Host_Log("No display: windows stay invisible\n");
 }
 
-void Host_Stop() { SDL_Quit(); }
+// The library would wait for a device that it is still closing.
+void Host_Stop() {
+    if (!Host_IsClosingSound()) SDL_Quit();
+}
 
 // One that no longer answers ends at the second time. A terminal that is closed tells so more than once by
 // itself.

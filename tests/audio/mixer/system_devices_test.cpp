@@ -1,8 +1,24 @@
 // Games on the system's own sound library, with its drivers that make no noise: one writes a file, the other
 // nothing.
 #include <SDL.h>
+#include <atomic>
+#include <dlfcn.h>
 
 #include "audio/sound_game.h"
+
+namespace {
+
+std::atomic<bool> SpeakerSleeps = false;
+
+} // namespace
+
+// Stands between the engine and the library, in the whole test program. Its own waits as this one does, but
+// for ever.
+extern "C" void SDL_CloseAudioDevice(SDL_AudioDeviceID id) {
+    for (int tries = 0; SpeakerSleeps && tries < 60'000; ++tries)
+        SDL_Delay(1);
+    reinterpret_cast<decltype(SDL_CloseAudioDevice)*>(dlsym(RTLD_NEXT, "SDL_CloseAudioDevice"))(id);
+}
 
 namespace {
 
@@ -66,6 +82,25 @@ TEST_F(SystemDevices, PlayAndRecordInBlocksThatTheirBuffersHold) {
     ASSERT_GE(Call("audio_get_recorder_count").real, 1);
     Check({{"audio_start_recording", {0}, "0"}});
     EXPECT_TRUE(FramesUntil([] { return !PlayedGame::TakeNotes().empty(); }));
+}
+
+TEST_F(SystemDevices, LetAGameEndWhileTheLoudspeakerSleeps) {
+    StartOn("dummy");
+    Play(SoundOf(Sine(300, RATE, RATE), RATE), true);
+    SpeakerSleeps = true;
+    game.reset();
+    EXPECT_TRUE(Host_IsClosingSound()) << "the game has waited for it";
+    EXPECT_TRUE(SDL_WasInit(SDL_INIT_AUDIO)) << "the library is still at work";
+
+    constexpr SDL_AudioDeviceID FIRST_DEVICE = 2;
+    StartOn("dummy"); // the game that follows it is heard as soon as the loudspeaker wakes
+    Play(SoundOf(Sine(300, RATE, RATE), RATE), true);
+    SpeakerSleeps = false;
+    EXPECT_TRUE(FramesUntil([] {
+        return !Host_IsClosingSound() && SDL_GetAudioDeviceStatus(FIRST_DEVICE) == SDL_AUDIO_PLAYING;
+    }));
+    game.reset();
+    EXPECT_FALSE(SDL_WasInit(SDL_INIT_AUDIO));
 }
 
 } // namespace
