@@ -19,7 +19,6 @@
 #include "runner/window/main_window.h"
 #include "script/reports/error_report.h"
 #include "script/reports/out_of_memory.h"
-#include "vm/frame.h"
 
 int ExitCode = 0;
 
@@ -64,7 +63,7 @@ Words PlayGame(const Words& words) {
 } // namespace
 
 int Runner_Main() {
-    const HostExitGuard guard([] { Error_SaveFiles(VM_CurrentFrame); });
+    const HostExitGuard guard(Error_SaveFiles);
     ExitCode = 0;
     // Only where a game lies: the current folder may be the player's own, with files that are none of ours.
     if (const std::string game = FindDefaultGame(); !game.empty())

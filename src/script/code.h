@@ -77,8 +77,7 @@ class CCode {
     void TakeLineTable();
 };
 
-// Counts on where no game code runs that could still be busy with what it has left open: before and after
-// each step, and between global scripts and the events of a change of rooms.
+// Counts on when game code ends that no other game code has begun: what it has left open is whole then.
 extern int64_t CodeTurn;
 
 extern CCode* CodeChain;

@@ -6,6 +6,7 @@
 #include "core/consoles.h"
 #include "host/os/process.h"
 #include "script/builtin_functions.h"
+#include "script/code.h"
 #include "script/reports/error_report.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
@@ -210,7 +211,8 @@ int Exception_Report(const RValue& value) {
         try {
             Runner_InterruptFiles(); // not what the handler opens: that is whole once it ends
             const int exitCode = RunHandler(handler, value);
-            Error_SaveFiles(false); // the handler may have saved more
+            ++CodeTurn;        // also where the code that has begun the failed event is still running
+            Error_SaveFiles(); // the handler may have saved more
             return exitCode;
         } catch (const WZZVLException& failure) {
             return Exception_Report(failure.Value());

@@ -100,7 +100,6 @@ bool Script_Prepare() {
     for (int32_t codeIndex : GameCode.globalScripts) {
         if (Run_IsEnding()) break;
         RunForTheGame(GlobalInitCode, codeIndex);
-        ++CodeTurn; // a log that it has begun also tells of errors in the others
     }
     return true;
 }

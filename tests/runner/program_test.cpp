@@ -269,6 +269,7 @@ TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
         const char* event; // null: a global script
         Statement code, handler;
         std::string save, bytes, first, report;
+        const char* otherEvent = nullptr; // which fails
     } cases[] = {
         {"Step", save + fail, begin("report"), "old", "old", "new", "new"},
         {"Step", save + fail, begin("report") + fail, "old", "old", "new", "old"},
@@ -276,6 +277,10 @@ TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
         {nullptr, save + fail, "exit.i", "old", "old", "new", "old"},
         // A library ends the process after the step's code.
         {"Step", save, "exit.i", "new", "nld", "new", "old"},
+        // Another event fails: a later one, or one that this code has begun.
+        {"Step", save, "exit.i", "new", "nld", "new", "old", "EndStep"},
+        {"Step", save + Do(pieces::Call("instance_destroy")), begin("report"), "old", "old", "new", "new",
+         "Destroy"},
     };
     for (const auto& c : cases) {
         const OwnFolder folder;
@@ -291,6 +296,7 @@ TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
             game.objects[1].events = {{c.event, c.code}};
         else
             game.globalCode.push_back({"more", c.code});
+        if (c.otherEvent) game.objects[1].events.push_back({c.otherEvent, fail});
         game.rooms = {
             {.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}, {"obj_saver"}}}}}};
         const TemporaryFile file(game.Pack());

@@ -47,7 +47,9 @@ bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) {
            LoadSave_WriteFile(file->writeBackName.c_str(), file->bytes.data(), file->bytes.size());
 }
 
-void LoadSaveFile_Interrupt(LoadSaveFile& file) { file.isHalf = file.writeBack && file.begunIn == CodeTurn; }
+void LoadSaveFile_Interrupt(LoadSaveFile& file) {
+    if (file.begunIn == CodeTurn) file.isHalf = file.writeBack; // marks from before the handler stay
+}
 
 void LoadSaveFile_LookForOlder(LoadSaveFile& file) {
     file.isHalf = file.isHalf && !LoadSave_FindFile(file.writeBackName.c_str()).empty();

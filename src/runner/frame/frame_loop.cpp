@@ -38,7 +38,6 @@
 #include "runner/program.h"
 #include "runner/saves/game_saves.h"
 #include "runner/window/main_window.h"
-#include "script/code.h"
 #include "script/errors.h"
 #include "system/dialogs/dialogs.h"
 #include "system/extensions/extension_packages.h"
@@ -159,13 +158,11 @@ void ApplyWindowSize() {
 }
 
 void PlayFrame() {
-    ++CodeTurn;
     ApplyWindowSize();
     DialogAsync_Update();
     Start_Frame();
     Profiler::BeginStep();
     DoAStep();
-    ++CodeTurn; // what it has left open is whole, even if a room change fails
     Profiler::EndStep();
     VirtualKeys_Draw();
     End_Frame(RoomChangeRequest == ROOM_CHANGE_NONE && DrawEventsEnabled);

@@ -53,7 +53,6 @@ void Announce(CRoom& room, int event) {
         next = following ? following->id : RoomProgress::NOBODY;
         if (instance->IsAlive() && !instance->Has(INSTANCE_AWAITS_CREATE))
             PerformEvent(instance, instance, instance->object_index, EVENT_OTHER, event);
-        ++CodeTurn;
         instance = following;
     }
     next = 0;
@@ -293,7 +292,6 @@ void RunCreationEvents(RoomProgress& progress) {
         while (progress.step < CREATION_STEPS)
             RunCreationStep(instance, progress.step++);
         instance->Set(INSTANCE_CREATE_RAN);
-        ++CodeTurn;
     }
 }
 
@@ -305,7 +303,6 @@ void RunRoomCode(const CRoom& room) {
     const EventScope scope(NO_OBJECT, ROOM_CODE, NO_NUMBER);
     const EngineInstanceScope self;
     RunCode(code.get(), self.instance);
-    ++CodeTurn;
 }
 
 void FinishBeginning(CRoom& room) {

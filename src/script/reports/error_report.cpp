@@ -106,10 +106,10 @@ void Error_ReportFatal(const char* message) {
     throw WZZVLException(exception);
 }
 
-void Error_SaveFiles(bool inCode) {
+void Error_SaveFiles() {
     if (std::exchange(FilesAreSaved, true)) return;
     try {
-        if (inCode) Runner_InterruptFiles();
+        Runner_InterruptFiles();
         Runner_SaveFiles();
     } catch (const std::exception& failure) { // memory has run out
         DebugConsole.Output("%s\n", failure.what());
