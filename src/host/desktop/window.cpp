@@ -63,6 +63,8 @@ float Host_GetDpiY() { return ScreenDpi(false); }
 
 namespace {
 
+HostSize SizeOutsideFullScreen; // which the game's window goes back to
+
 HostWindow* MakeWindow(const HostWindowDescription& description) {
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
@@ -83,6 +85,7 @@ HostWindow* MakeWindow(const HostWindowDescription& description) {
         Host_Log((std::string("No window: ") + SDL_GetError() + "\n").c_str());
         return nullptr;
     }
+    SizeOutsideFullScreen = description.size;
     Host_SetWindowCaption(window, description.caption);
     X11_SetWindowClass(window, description.caption);
     return window;
@@ -172,7 +175,7 @@ void LeaveFullScreen(HostWindow* window) {
     const bool coversScreen = Host_GetWindowStyle(window).fullScreen;
     const HostSize screen = Host_GetWindowSize(window);
     SDL_SetWindowFullscreen(window, 0);
-    if (coversScreen) X11_AwaitFrame(window, screen);
+    if (coversScreen) X11_AwaitFrame(window, SizeOutsideFullScreen == screen ? HostSize() : screen);
 }
 
 } // namespace
@@ -183,6 +186,7 @@ void Host_SetWindowStyle(HostWindow* window, HostWindowStyle style) {
     SDL_SetWindowBordered(window, style.caption ? SDL_TRUE : SDL_FALSE);
     SDL_SetWindowResizable(window, style.resizable ? SDL_TRUE : SDL_FALSE);
     if (!style.fullScreen) return;
+    if (!Host_GetWindowStyle(window).fullScreen) SizeOutsideFullScreen = Host_GetWindowSize(window);
     SDL_SetWindowFullscreen(window, SDL_WINDOW_FULLSCREEN_DESKTOP);
     X11_CoverBareScreen(window);
 }
