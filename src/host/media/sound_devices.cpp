@@ -65,8 +65,9 @@ class SystemDevice final : public HostSoundDevice {
     // The library closes no device that sleeps, as a loudspeaker does whose headset has hung up: it waits
     // until that wakes.
     void Close() {
-        constexpr int64_t LONGEST_WAIT = 2'000'000; // microseconds
-        SDL_LockAudioDevice(link->id);              // waits for a call that is under way
+        // Microseconds. Some servers hand over their sound in blocks of two seconds.
+        constexpr int64_t LONGEST_WAIT = 2'500'000;
+        SDL_LockAudioDevice(link->id); // waits for a call that is under way
         link->device = nullptr;
         SDL_UnlockAudioDevice(link->id);
 
