@@ -150,7 +150,10 @@ void CPhysicsObject::SetMassData(float mass, b2Vec2 centre, float inertia) {
     if (!isNew && !IsSame(now, previousMass)) body->SetAwake(true);
 }
 
-void CPhysicsObject::GiveMass(const b2MassData& data) {
+void CPhysicsObject::GiveMass(b2MassData data) {
+    // On some processors the library rounds otherwise, and could still find an inertia of 0.
+    constexpr float MOST_ROUNDING = 5e-7f;
+    if (InertiaAboutCentre(data) < data.I * MOST_ROUNDING) data.I += data.I * MOST_ROUNDING;
     body->SetMassData(&data);
     for (b2JointEdge* edge = body->GetJointList(); edge; edge = edge->next)
         CPhysicsJoint::Of(*edge->joint).UpdateSpring();

@@ -84,7 +84,7 @@ class CPhysicsObject : public EngineObject {
   private:
     void MoveTo(b2Vec2 position, float angle);
     void UpdateMass();
-    void GiveMass(const b2MassData& data);
+    void GiveMass(b2MassData data);
 
     b2Vec2 wokenPosition; // of a static body, when it last woke those around it
     float wokenAngle;
