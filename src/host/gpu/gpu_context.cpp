@@ -1,6 +1,7 @@
 #include "host/gpu/gpu_context.h"
 
 #include <SDL.h>
+#include <dlfcn.h>
 
 namespace {
 
@@ -19,11 +20,20 @@ SDL_GLContext Create(SDL_Window* window) {
     return context ? context : SDL_GL_CreateContext(window);
 }
 
+// Each time that it is loaded anew, the driver takes some of the little memory that the C library keeps for
+// the variables of threads, and never gives it back. On ARM the tenth game found none left.
+void KeepDriver() {
+    constexpr int KEEP = RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE;
+    dlopen("libEGL.so.1", KEEP);
+    dlopen("libGLX.so.0", KEEP);
+}
+
 } // namespace
 
 bool GpuContext_Prepare(SDL_Window* window) {
     SDL_GLContext context = Create(window);
     SDL_SetWindowData(window, PREPARED, context);
+    if (context) KeepDriver();
     return context != nullptr;
 }
 
