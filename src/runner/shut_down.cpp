@@ -60,6 +60,8 @@ void Runner_InterruptFiles() {
 void Runner_SaveFiles() {
     BufferAsync_Shutdown();
     Highscore_Save();
+    FileText_Visit(LoadSaveFile_SaveWhole);
+    FileBin_Visit(LoadSaveFile_SaveWhole);
     FileText_Visit(LoadSaveFile_LookForOlder);
     FileBin_Visit(LoadSaveFile_LookForOlder);
     FileText_CloseAll();

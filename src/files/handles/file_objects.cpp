@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "core/consoles.h"
 #include "core/text/bytes_as_text.h"
@@ -17,6 +18,11 @@
 namespace {
 
 bool IsSpace(uint8_t byte) { return byte == ' ' || (byte >= '\t' && byte <= '\r'); }
+
+bool WriteBack(LoadSaveFile& file) {
+    return !std::exchange(file.writeBack, false) ||
+           LoadSave_WriteFile(file.writeBackName.c_str(), file.bytes.data(), file.bytes.size());
+}
 
 } // namespace
 
@@ -42,13 +48,14 @@ std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mo
     return file;
 }
 
-bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) {
-    return !file->writeBack ||
-           LoadSave_WriteFile(file->writeBackName.c_str(), file->bytes.data(), file->bytes.size());
-}
+bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) { return WriteBack(*file); }
 
 void LoadSaveFile_Interrupt(LoadSaveFile& file) {
     if (file.begunIn == CodeTurn) file.isHalf = file.writeBack; // marks from before the handler stay
+}
+
+void LoadSaveFile_SaveWhole(LoadSaveFile& file) {
+    if (!file.isHalf) WriteBack(file);
 }
 
 void LoadSaveFile_LookForOlder(LoadSaveFile& file) {

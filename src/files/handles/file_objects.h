@@ -1,5 +1,5 @@
 // Files that are read and written piece by piece, as game code does. They live in memory: the disk is read
-// when one is opened and written when it is closed, so a file that nobody closes is lost. Two that were
+// when one is opened and written when it is closed, at the end of the game at the latest. Two that were
 // opened by the same name know nothing of each other.
 #pragma once
 
@@ -27,7 +27,9 @@ bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file);
 // Game code is stopped in its middle. What it has begun in this turn may be half a file, and replaces no
 // older one at the end unless the game's own handler of errors writes on in it.
 void LoadSaveFile_Interrupt(LoadSaveFile& file);
-// For all of them before the first is closed. Half a file is better than none.
+// First the one for all files, then the other, before any is closed: a whole file that was left open counts
+// as an older one, too, and half a file is better than none.
+void LoadSaveFile_SaveWhole(LoadSaveFile& file);
 void LoadSaveFile_LookForOlder(LoadSaveFile& file);
 void LoadSaveFile_CloseAtEnd(std::unique_ptr<LoadSaveFile> file); // for what game code has left open
 

@@ -1,7 +1,9 @@
 // Files that game code reads and writes piece by piece.
 #include "files/builtin_tables.h"
 #include "files/game_places.h"
+#include "script/scripts.h"
 #include "support/played_game.h"
+#include "support/script_pieces.h"
 
 namespace {
 
@@ -165,4 +167,32 @@ TEST_F(OpenFiles, AreSavedWhenTheGameEnds) {
     EXPECT_EQ(playOnce("push.i 1\nconv.i.v\ncall.i highscore_name 1\npop.v.v global.best\n" +
                        NoteValue("global.best")),
               "Ann");
+}
+
+TEST_F(OpenFiles, HalfOnesReplaceNoWholeOnesWhateverElseRuns) {
+    using namespace pieces;
+    const auto begin = [](const char* name, const char* content) { // and never close
+        return Do(
+            pieces::Call("file_text_write_string", {pieces::Call("file_text_open_write", {name}), content}));
+    };
+    Put("home/Saga/old.txt", "whole");
+    packer::GameBuilder game{.name = "Saga"};
+    game.scripts = {{"good", begin("new.txt", "whole")},
+                    {"bad", begin("old.txt", "half") + begin("new.txt", "half") +
+                                Do(pieces::Call("@@throw@@", {"broken"}))},
+                    {"last", "exit.i"}}; // before the error is reported
+    game.rooms = {{.name = "room"}};
+    {
+        PlayedGame played(game);
+        const auto run = [](const char* script) {
+            ScopedValue result;
+            ArgumentList none{0, nullptr};
+            Script_Perform(Script_FindByName(script), nullptr, nullptr, 0, result, none);
+        };
+        run("good");
+        EXPECT_THROW(run("bad"), WZZVLException);
+        run("last");
+    }
+    EXPECT_EQ(Get("home/Saga/old.txt"), "whole");
+    EXPECT_EQ(Get("home/Saga/new.txt"), "whole");
 }
