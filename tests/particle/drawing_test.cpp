@@ -103,7 +103,9 @@ TEST(ParticleEffects, LookAsStored) {
             ParticleSystem_DrawIt(0);
             VertexBuilder_Flush();
         }
-    EXPECT_TRUE(MatchesStored(Graphics_TakePicture(CELL * COLUMNS, CELL * ROWS), "effects"));
+    constexpr int TOLERANCE = 7; // many soft lights over each other add up what ARM rounds otherwise
+    EXPECT_TRUE(Picture_Matches(Graphics_TakePicture(CELL * COLUMNS, CELL * ROWS),
+                                Test_DataFolder() + "/effects.png", TOLERANCE));
     Particle_Shutdown();
     Room_SetCurrent(nullptr);
     Graphics_End();
