@@ -16,9 +16,9 @@ namespace {
 // --- rounding and roots ------------------------------------------------------------------------------------
 
 // Ties go to the even number. An integer on the way leaves no negative zero, and what is too large for one is
-// whole already.
+// whole already. An infinity becomes 0, as games round what they have divided by 0.
 double Round(double number) {
-    if (std::isnan(number)) return 0;
+    if (!std::isfinite(number)) return 0;
     return std::abs(number) < 0x1p63 ? static_cast<double>(std::llrint(number)) : number;
 }
 
