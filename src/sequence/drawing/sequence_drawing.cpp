@@ -33,7 +33,9 @@ struct Shown {
 float FrameRateOf(const CSprite& sprite, const CSequence& outer) {
     if (sprite.sequence) return Sequence_GetNestedRate(*sprite.sequence, outer);
     if (sprite.playbackSpeed == 0) return 1;
-    return Sequence_InFramesOf(outer, sprite.playbackSpeed, sprite.playbackSpeedType == SPEED_PER_SECOND);
+    // To a picture in a scene, the scene's frames are the steps of the game.
+    if (sprite.playbackSpeedType != SPEED_PER_SECOND) return sprite.playbackSpeed;
+    return Sequence_InFramesOf(outer, sprite.playbackSpeed, true);
 }
 
 float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode& node,
