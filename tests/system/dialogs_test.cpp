@@ -88,7 +88,7 @@ TEST(Dialogs, AChosenFileMayBeUsedWhereverItLies) {
 TEST(Dialogs, AsynchronousOnesAreShownOneAtATimeOldestFirst) {
     HostFakeDialogs dialogs;
     PlayedGame game(GameThatAnswers(NoteAsyncValues({"status", "result", "value", "username", "password"})));
-    dialogs.answers = {{true},       {true},        {true, "7 up"}, {false},
+    dialogs.answers = {{false},      {true},        {true, "7 up"}, {false},
                        {true, "Al"}, {true, "p#w"}, {true, "Bo"},   {true, ""}};
     const double first = Call("show_message_async", {"one"}).real;
     EXPECT_EQ(Call("show_question_async", {"two"}).real, first + 1);

@@ -82,7 +82,7 @@ int DIALOG_REQ_CONTEXT::MakeLoginMap() const {
 
 int DIALOG_REQ_CONTEXT::MakeMap() const {
     if (kind == DialogKind::login) return MakeLoginMap();
-    if (kind == DialogKind::message) return DsMap_CreateWithValues({{"id", id}, {"status", answer.accepted}});
+    if (kind == DialogKind::message) return DsMap_CreateWithValues({{"id", id}, {"status", 1}});
     const char* result = kind == DialogKind::question && answer.accepted ? "1" : answer.text.c_str();
     return DsMap_CreateWithValues(
         {{"id", id}, {"result", result}, {"value", std::atof(result)}, {"status", answer.accepted}});
