@@ -1,5 +1,6 @@
 // Joints as game code makes and steers them. Anchors are places in the room, in pixels; speeds of motors,
 // forces and axes go to the library as they are.
+#include <algorithm>
 #include <optional>
 
 #include "core/directions.h"
@@ -74,6 +75,12 @@ bool Accept(std::initializer_list<b2Vec2> points) {
     return true;
 }
 
+// The greatest torque or force. Games pass -1 for that of a motor that they don't use.
+bool AcceptMotorLimit(float& most) {
+    most = std::max(most, 0.0f); // what is no number stays that, and is refused
+    return Physics_AcceptNotNegative({most});
+}
+
 // From a ceiling thousands may hang, but each by few joints: the shorter list ends the search.
 void DeleteOutdatedJoints(const Ends& ends) {
     std::vector<int32_t> ids;
@@ -130,7 +137,7 @@ int32_t Rope(Ends& ends, float x1, float y1, float x2, float y2, float length, b
 int32_t Revolute(Ends& ends, float x, float y, float lower, float upper, bool limited, float maxTorque,
                  float speed, bool motor, bool collide) {
     const b2Vec2 anchor = ends.world.ToMetres(x, y);
-    if (!Accept({anchor, {lower, upper}, {speed, 0}}) || !Physics_AcceptNotNegative({maxTorque})) return -1;
+    if (!Accept({anchor, {lower, upper}, {speed, 0}}) || !AcceptMotorLimit(maxTorque)) return -1;
     b2RevoluteJointDef definition;
     definition.Initialize(ends.first, ends.second, anchor);
     definition.lowerAngle = Degrees_ToRadians(lower);
@@ -146,7 +153,7 @@ int32_t Prismatic(Ends& ends, float x, float y, float axisX, float axisY, float 
                   bool limited, float maxForce, float speed, bool motor, bool collide) {
     const b2Vec2 anchor = ends.world.ToMetres(x, y);
     const b2Vec2 limits = limited ? ends.world.ToMetres(lower, upper) : b2Vec2_zero;
-    if (!Accept({anchor, {axisX, axisY}, limits, {speed, 0}}) || !Physics_AcceptNotNegative({maxForce}) ||
+    if (!Accept({anchor, {axisX, axisY}, limits, {speed, 0}}) || !AcceptMotorLimit(maxForce) ||
         !Physics_Require(limits.x <= limits.y, "lower <= upper"))
         return -1;
     b2PrismaticJointDef definition;
@@ -178,8 +185,7 @@ int32_t Wheel(Ends& ends, float x, float y, float axisX, float axisY, bool motor
               float speed, float frequency, float dampingRatio, bool collide) {
     const b2Vec2 anchor = ends.world.ToMetres(x, y);
     b2Vec2 axis(axisX, axisY);
-    if (!Accept({anchor, axis, {speed, 0}, {frequency, dampingRatio}}) ||
-        !Physics_AcceptNotNegative({maxTorque}))
+    if (!Accept({anchor, axis, {speed, 0}, {frequency, dampingRatio}}) || !AcceptMotorLimit(maxTorque))
         return -1;
     axis.Normalize(); // the stiffness is worked out for a length of 1
     b2WheelJointDef definition;

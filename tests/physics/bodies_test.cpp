@@ -623,14 +623,19 @@ TEST_F(Joints, AreCheckedAndReadBack) {
         {"physics_joint_set_value", {2, 19, 60}, "undefined"}, // above the upper one, for now
         {"physics_joint_set_value", {2, 20, 90}, "undefined"},
         {"physics_joint_set_value", {6, 24, -1}, "undefined"},
+        {"physics_joint_wheel_create", {first, second, 0, 0, 0, 1, false, NAN, -1, 2, 1, 0}, "-1"},
+        // -1 for all that is not used
+        {"physics_joint_revolute_create", {first, second, 0, 0, -1, -1, false, -1, -1, false, false}, "7"},
+        {"physics_joint_prismatic_create", {first, second, 0, 0, 1, 0, -1, -1, false, -1, -1, false, 0}, "8"},
+        {"physics_joint_wheel_create", {first, second, 0, 0, 0, 1, false, -1, -1, 2, 1, 0}, "9"},
     });
     const struct {
         int joint, code;
         double value;
-    } readings[] = {{1, 8, -1.5708}, {1, 18, 4},  {1, 17, 0.5}, {2, 0, 10}, {2, 10, 3},
-                    {2, 19, 60},     {2, 20, 90}, {2, 21, 1},   {2, 18, 0}, {3, 14, 7},
-                    {3, 7, 2},       {4, 15, 30}, {4, 16, 50},  {4, 4, 0},  {5, 10, 9},
-                    {5, 17, 0.25},   {6, 24, 11}, {6, 23, 12},  {6, 99, 0}};
+    } readings[] = {{1, 8, -1.5708}, {1, 18, 4}, {1, 17, 0.5}, {2, 0, 10},    {2, 10, 3},  {2, 19, 60},
+                    {2, 20, 90},     {2, 21, 1}, {2, 18, 0},   {3, 14, 7},    {3, 7, 2},   {4, 15, 30},
+                    {4, 16, 50},     {4, 4, 0},  {5, 10, 9},   {5, 17, 0.25}, {6, 24, 11}, {6, 23, 12},
+                    {6, 99, 0},      {7, 10, 0}, {8, 14, 0},   {9, 10, 0}};
     for (const auto& reading : readings)
         EXPECT_NEAR(Read(reading.joint, reading.code), reading.value, 1e-3)
             << reading.joint << " " << reading.code;
