@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "core/consoles.h"
@@ -32,8 +31,8 @@ void CTimeSource::TickChildren() {
 void CTimeSource::SetStateRecursive(const StateChange& change) {
     const bool starts = change.state == TIME_SOURCE_ACTIVE;
     for (auto& [childId, child] : children) {
-        const bool isHeld =
-            child->heldBy && (child->heldBy == change.source || child->heldBy == change.heldBefore);
+        // By the source, or by one above it, which is older.
+        const bool isHeld = child->heldBy && child->heldBy->id <= change.source->id;
         const bool joins = starts ? change.startsNew && child->state == TIME_SOURCE_INITIAL
                                   : child->state == TIME_SOURCE_ACTIVE;
         if (isHeld || joins) {
@@ -49,7 +48,8 @@ void CTimeSource::SetStateRecursive(const StateChange& change) {
 void CStatefulTimeSource::ChangeState(TimeSourceState newState) {
     const bool startsNew = state != TIME_SOURCE_PAUSED && id != STEP_TIME_SOURCE;
     state = newState;
-    SetStateRecursive({newState, this, std::exchange(heldBy, nullptr), startsNew});
+    heldBy = nullptr;
+    SetStateRecursive({newState, this, startsNew});
 }
 
 // A callback may destroy any source but its own and those above it, so the place at hand stays valid.
@@ -168,7 +168,7 @@ void CConfigurableTimeSource::Expire() {
     if (repetitionsRemaining > 0) --repetitionsRemaining;
     if (repetitionsRemaining == 0) {
         elapsed = period;
-        ChangeState(TIME_SOURCE_STOPPED);
+        state = TIME_SOURCE_STOPPED; // those below go on
     } else {
         elapsed = elapsed < period ? elapsed - period : elapsed % period;
     }

@@ -35,8 +35,7 @@ class CTimeSource : public EngineObject {
     struct StateChange {
         TimeSourceState state;
         const CTimeSource* source;
-        const CTimeSource* heldBefore; // the source's own holder until now
-        bool startsNew;                // also those that have never run
+        bool startsNew; // also those that have never run
     };
     void SetStateRecursive(const StateChange& change);
 
@@ -45,8 +44,8 @@ class CTimeSource : public EngineObject {
     std::map<int, std::unique_ptr<CConfigurableTimeSource>> children; // by id, which is their order of birth
 };
 
-// A source that comes to rest takes along what is active below it, and only that goes on with it. What rests
-// on its own account, as the game has paused it or it has finished, is not set off from above.
+// A source that the game brings to rest takes along what is active below it, and only that goes on with it.
+// What rests on its own account, as the game has paused it or it has finished, is not set off from above.
 class CStatefulTimeSource : public CTimeSource {
   public:
     using CTimeSource::CTimeSource;

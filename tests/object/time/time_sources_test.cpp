@@ -150,6 +150,26 @@ TEST_F(TimeSources, GoOnAfterAPauseAsTheyWere) {
     EXPECT_EQ(Step(1), "3 5 6 ") << "the game had stopped the member before";
 }
 
+// A boss who is timed below the last wave still comes.
+TEST_F(TimeSources, GoOnBelowOneThatHasFinishedUntilTheGameStopsIt) {
+    const auto create = [&](double parent, double name, double repetitions) {
+        return Number("time_source_create", Real(parent), Real(1), Real(TIME_SOURCE_FRAMES), Tick(),
+                      ArrayOf({name}), Real(repetitions));
+    };
+    const double level = create(STEP_TIME_SOURCE, 1, -1), wave = create(level, 2, 1);
+    create(wave, 3, -1);
+    Call("time_source_start", Real(level));
+    EXPECT_EQ(Step(1), "1 2 3 ");
+    EXPECT_EQ(Step(1), "1 3 ");
+    Call("time_source_stop", Real(level));
+    Call("time_source_start", Real(wave));
+    EXPECT_EQ(Step(1), "2 3 ") << "whoever held them";
+    Call("time_source_pause", Real(STEP_TIME_SOURCE));
+    Call("time_source_stop", Real(wave));
+    Call("time_source_start", Real(STEP_TIME_SOURCE));
+    EXPECT_EQ(Step(1), "") << "the game has stopped them since the pause began";
+}
+
 // Callbacks may do anything to the tree, themselves included.
 TEST_F(TimeSources, CanBeDestroyedByTheirOwnCallback) {
     static double victims[2];
