@@ -152,7 +152,7 @@ void ReadProgress(SaveReader& reader, RoomProgress& progress) {
 } // namespace
 
 void Room_WriteArrangement(CRoom& room, SaveWriter& writer) {
-    WriteProgress(room.progress, writer);
+    WriteProgress(room.progress.stage == ROOM_END ? RoomProgress() : room.progress, writer);
     for (const RoomView& view : room.views) {
         const CCamera* camera = Cameras.GetCamera(view.view_camera);
         writer(camera && camera->madeForRoom, camera && camera->keptWithRoom);

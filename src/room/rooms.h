@@ -14,7 +14,6 @@
 #include "core/containers/robin_hood_map.h"
 #include "core/memory_manager.h"
 #include "object/instance.h"
-#include "object/room_change_request.h"
 #include "room/layers/layer_names.h"
 #include "room/layers/linked_row.h"
 
@@ -92,7 +91,7 @@ struct PhysicsWorldDeleter {
 };
 
 // How far a room has come with the events that begin and end it. Their code can save the game, which then
-// goes on from here when it is loaded.
+// goes on from here when it is loaded. Only during Room End it goes on as if the room had not begun to end.
 enum RoomStage : int32_t {
     ROOM_CREATION,
     ROOM_GAME_START,
@@ -110,7 +109,6 @@ struct RoomProgress {
     int32_t step = 0;             // of that one's creation
     static constexpr int32_t NOBODY = -1;
     int32_t next = 0; // the instance that hears next of the start or end of all this; 0 for the first
-    int32_t request = ROOM_CHANGE_NONE; // the change of rooms that waits for the events of the end
 };
 
 class CRoom : public EngineObject, public RoomInstances {

@@ -68,9 +68,10 @@ namespace {
 // events ask for comes too late.
 void RunLastEvents(CRoom& room, bool gameEnds) {
     int32_t& stage = room.progress.stage;
-    room.progress.request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
+    const int request = std::exchange(RoomChangeRequest, ROOM_CHANGE_NONE);
     if (stage != ROOM_IS_LEFT) {
-        if (std::exchange(stage, ROOM_END) != ROOM_END) FX_CallRoomEvent("room_end");
+        stage = ROOM_END;
+        FX_CallRoomEvent("room_end");
         Announce(room, OTHER_ROOM_END);
         Settle(room);
     }
@@ -80,7 +81,7 @@ void RunLastEvents(CRoom& room, bool gameEnds) {
         Settle(room);
     }
     stage = ROOM_IS_LEFT;
-    RoomChangeRequest = room.progress.request;
+    RoomChangeRequest = request;
 }
 
 void PackPersistentInstances(CRoom& room) {
@@ -123,7 +124,7 @@ void PutRoomToSleep(CRoom& room) {
 void EndRoom(bool gameEnds) {
     CRoom* room = Room_Current();
     if (!room) return;
-    // A game that was saved during Room End goes on there, with everybody where they stood.
+    // Older saves go on amid Room End, with everybody where they stood.
     if (room->progress.stage != ROOM_END) Settle(*room, true);
     RunLastEvents(*room, gameEnds);
     ParticleSystem_DetachFromRoom();

@@ -66,9 +66,7 @@ template<class Stream> void StreamGameState(Stream& stream, GameState& game) {
 }
 
 void WriteHeader(SaveWriter& writer) {
-    const CRoom* room = Room_Current();
-    const bool ends = room && room->progress.stage == ROOM_END;
-    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, ends ? room->progress.request : RoomChangeRequest);
+    writer(SAVE_VERSION, Header.gameId, CurrentRoomIndex, RoomChangeRequest);
     StreamGameState(writer, Game);
     writer(DrawEventsEnabled);
 }

@@ -16,7 +16,8 @@ using eventful::Bytes, eventful::Save;
 
 namespace {
 
-// The journey after five frames on the road, saved by earlier versions of the engine.
+// Games that earlier versions of the engine have saved: the journey after five frames on the road, and the
+// nest as its room ended.
 Bytes OldSave(const std::string& name) {
     std::ifstream file(Test_DataFolder() + "/" + name + ".sav.zlib", std::ios::binary);
     const std::string packed(std::istreambuf_iterator<char>(file), {});
@@ -125,15 +126,33 @@ packer::GameBuilder Leaver(const std::string& saver) {
 }
 constexpr char WHOLE_END[] = "first.end second.end first.clean second.clean next";
 
-TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomEnded) {
+TEST(ContinuedGame, DoesWhatWasStillToComeWhenItsRoomWasLeft) {
     const OwnSaveArea area;
-    for (const std::string saver : {"first.end", "second.end", "first.clean", "second.clean"}) {
+    for (const std::string saver : {"first.clean", "second.clean"}) {
         PlayedGame played(Leaver(saver));
         Call("room_goto", {1});
         EXPECT_EQ(played.FrameNotes(), WHOLE_END);
         Call("game_load", {"s.sav"});
         EXPECT_EQ(played.FrameNotes(2), WHOLE_END) << "saved in " << saver;
         EXPECT_EQ(CurrentRoomIndex, 1);
+    }
+}
+
+// Or nobody would ever get back to a level that was saved on the way to the menu.
+TEST(ContinuedGame, StaysInTheRoomThatWasEndingAndHasTheWholeEndBeforeIt) {
+    const OwnSaveArea area;
+    for (const bool restarts : {false, true}) {
+        PlayedGame played(Leaver("second.end"));
+        if (restarts)
+            Call("game_restart");
+        else
+            Call("room_goto", {1});
+        played.Frames(1);
+        Call("game_load", {"s.sav"});
+        EXPECT_EQ(played.FrameNotes(2), "first.end second.end") << "from before it was saved";
+        EXPECT_EQ(CurrentRoomIndex, 0);
+        Call("room_goto", {1});
+        EXPECT_EQ(played.FrameNotes(), WHOLE_END);
     }
 }
 
@@ -166,29 +185,23 @@ class ContinuedGames : public GamesOfBothKinds {
 };
 INSTANTIATE_TEST_SUITE_P(Kinds, ContinuedGames, testing::Bool(), KindName);
 
+constexpr char HEARD[] = "lark nest bird cat door"; // the first two before the game was saved
+
 TEST_P(ContinuedGames, TellOnlyThoseWhoHadNotHeardThoughTheyHadChangedSince) {
     const OwnSaveArea area;
-    constexpr char HEARD[] = "lark nest bird cat door"; // the first two before the game was saved
-    for (const std::string event : {"RoomStart", "RoomEnd"}) {
-        PlayedGame played(Nest(event));
-        Call("room_goto", {1});
-        played.Frames(2);
-        Call("room_goto", {2});
-        EXPECT_EQ(played.FrameNotes(2), HEARD) << event;
-        Call("game_load", {"s.sav"});
-        EXPECT_EQ(played.FrameNotes(2), HEARD) << event << " after a load";
-    }
+    PlayedGame played(Nest("RoomStart"));
+    Call("room_goto", {1});
+    EXPECT_EQ(played.FrameNotes(2), HEARD);
+    Call("game_load", {"s.sav"});
+    EXPECT_EQ(played.FrameNotes(2), HEARD);
 }
 
-TEST(ContinuedGame, ThatWasEndingHasItsRoomsEndBeforeIt) {
-    const OwnSaveArea area;
-    PlayedGame played(Leaver("second.end"));
-    Call("game_restart");
+TEST_P(ContinuedGames, OfEarlierVersionsGoOnAmidTheEndOfTheirRoom) {
+    PlayedGame played(Nest("RoomEnd"));
     played.Frames(1);
-    Call("game_load", {"s.sav"});
-    EXPECT_EQ(played.FrameNotes(2), "first.end second.end");
-    Call("room_goto", {1});
-    EXPECT_EQ(played.FrameNotes(), WHOLE_END);
+    ASSERT_TRUE(GameSave_Load(OldSave(Layers() ? "nest-with-layers" : "nest")));
+    EXPECT_EQ(PlayedGame::TakeNotes(), HEARD);
+    EXPECT_EQ(CurrentRoomIndex, 2);
 }
 
 TEST(ContinuedGame, FromAnEarlierVersionIsStillThere) {
