@@ -6,7 +6,6 @@
 #include "debug/debugger.h"
 #include "debug/profiler.h"
 #include "files/formats/high_scores.h"
-#include "files/handles/file_objects.h"
 #include "files/handles/open_files.h"
 #include "graphics/device/device.h"
 #include "graphics/images/gif_writing.h"
@@ -52,21 +51,12 @@
 #include "value/collector/collector.h"
 #include "value/collector/object_release.h"
 
-void Runner_InterruptFiles() {
-    FileText_Visit(LoadSaveFile_Interrupt);
-    FileBin_Visit(LoadSaveFile_Interrupt);
-}
-
 void Runner_SaveFiles() {
     BufferAsync_Shutdown();
     Highscore_Save();
-    FileText_Visit(LoadSaveFile_SaveWhole);
-    FileBin_Visit(LoadSaveFile_SaveWhole);
-    FileText_Visit(LoadSaveFile_LookForOlder);
-    FileBin_Visit(LoadSaveFile_LookForOlder);
     FileText_CloseAll();
-    FileBin_CloseAll();
-    Ini_Close();
+    FileBin_DropAll();
+    Ini_Drop();
     FileSearch_Close();
 }
 
@@ -129,7 +119,9 @@ void EndCollector() {
 void Runner_Shutdown() {
     GC_SetGameRunning(false);
     try {
-        Runner_SaveFiles(); // first of all, whatever goes wrong later
+        // First of all, whatever goes wrong later. An error in the last events has left no file open.
+        FileBin_CloseAll();
+        Runner_SaveFiles();
         IO_Shutdown();
         Gesture_Shutdown();
         Sequence_FreeAll(); // while their voices, sprites and rooms are still there

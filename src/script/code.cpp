@@ -9,7 +9,6 @@
 #include "script/game_code.h"
 #include "script/upcalls.h"
 
-int64_t CodeTurn = 1;
 CCode* CodeChain = nullptr;
 int CodeChainCount = 0;
 RValue* VM_ArgumentArea = nullptr;
@@ -157,7 +156,6 @@ bool Code_Run(WZObjectBase* self, WZObjectBase* other, CCode* code, RValue& resu
     ErrorPending = false;
     if (code->compiled) {
         RunCompiled(self, other, *code, result);
-        if (!Frame_Chain()) ++CodeTurn;
     } else if (code->buffer && code->buffer->size > 0) {
         ProfilerMark mark(PROFILER_CODE, code->index);
         VM_ExecCall(code, self, other, &result, nullptr, VM_ArgumentCount, VM_ArgumentArea);

@@ -77,9 +77,6 @@ class CCode {
     void TakeLineTable();
 };
 
-// Counts on when game code ends that no other game code has begun: what it has left open is whole then.
-extern int64_t CodeTurn;
-
 extern CCode* CodeChain;
 extern int CodeChainCount;
 

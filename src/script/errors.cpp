@@ -6,7 +6,6 @@
 #include "core/consoles.h"
 #include "host/os/process.h"
 #include "script/builtin_functions.h"
-#include "script/code.h"
 #include "script/reports/error_report.h"
 #include "script/scripts.h"
 #include "script/upcalls.h"
@@ -209,9 +208,7 @@ int Exception_Report(const RValue& value) {
     UnhandledHandler = RValue::Unset(); // an error of its own must not come back to it
     if (RValue_GetMethod(handler)) {
         try {
-            Runner_InterruptFiles(); // not what the handler opens: that is whole once it ends
             const int exitCode = RunHandler(handler, value);
-            ++CodeTurn;        // also where the code that has begun the failed event is still running
             Error_SaveFiles(); // the handler may have saved more
             return exitCode;
         } catch (const WZZVLException& failure) {

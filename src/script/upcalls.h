@@ -104,5 +104,4 @@ struct RunningEvent {
 RunningEvent Run_DescribeEvent(WZObjectBase* self);
 void Run_ClearInput(); // after a dialog: what the player did behind it is not meant for the game
 void Run_EndAfterError();
-void Runner_SaveFiles();      // what the game has saved or left open, as at its end
-void Runner_InterruptFiles(); // before that: half a file that it has just begun replaces no older one
+void Runner_SaveFiles(); // what the game has saved. What it has left open is lost

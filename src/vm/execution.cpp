@@ -134,7 +134,6 @@ void VMRun::Run(const VMCallee& callee) {
     const VMStep* step = frame.record->step;
     while (step)
         step = RunUntilHandler(step);
-    if (!frame.caller) ++CodeTurn;
 }
 
 // The step where the run goes on after an exception, or null when it is over.
@@ -142,10 +141,7 @@ const VMStep* VMRun::RunUntilHandler(const VMStep* step) {
     try {
         RunSteps(frame, step);
     } catch (const WZZVLException& exception) {
-        if (!VM_HasExceptionHandler()) {
-            if (!frame.caller) Runner_InterruptFiles(); // other code may run before the error is reported
-            throw;
-        }
+        if (!VM_HasExceptionHandler()) throw;
         Exception_RethrowIntoVM(exception.Value());
     } catch (VMCodeEnded) {
         return nullptr;

@@ -33,8 +33,8 @@ class GamePlaces : public testing::Test {
     }
     ~GamePlaces() override {
         FileText_CloseAll();
-        FileBin_CloseAll();
-        Ini_Close();
+        FileBin_DropAll();
+        Ini_Drop();
         std::filesystem::current_path(before);
         std::filesystem::remove_all(root);
         unsetenv("XDG_DATA_HOME");

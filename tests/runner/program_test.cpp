@@ -227,10 +227,9 @@ TEST_F(WholeProgram, ALibraryThatEndsTheProcessDestroysNothingUnderTheRunningGam
 }
 
 TEST_F(WholeProgram, WhatTheGameHasSavedOutlivesEveryEnd) {
-    const std::string save =
-        CallCode("highscore_add", {"\"Ann\"", "9"}) + CallCode("buffer_create", {"3", "0", "1"}) +
-        CallCode("buffer_save_async", {"0", "\"queued\"", "0", "3"}) + CallCode("ini_open", {"\"ini\""}) +
-        CallCode("ini_write_string", {"\"section\"", "\"key\"", "\"value\""});
+    const std::string save = CallCode("highscore_add", {"\"Ann\"", "9"}) +
+                             CallCode("buffer_create", {"3", "0", "1"}) +
+                             CallCode("buffer_save_async", {"0", "\"queued\"", "0", "3"});
     const std::pair<std::string, int> ends[] = {
         {CallCode("@@throw@@", {"\"broken\""}), 1}, // an error that nobody catches
         {"exit.i", 7},                              // a library that ends the process
@@ -246,78 +245,44 @@ TEST_F(WholeProgram, WhatTheGameHasSavedOutlivesEveryEnd) {
             _exit(StartProgram({"-game", file.path}));
         };
         EXPECT_EXIT(play(), testing::ExitedWithCode(exitCode), "");
-        for (const char* name : {"hiscore.dat", "default/queued", "ini"})
+        for (const char* name : {"hiscore.dat", "default/queued"})
             EXPECT_TRUE(fs::exists(folder.path / "home/Saga" / name)) << exitCode << " " << name;
     }
 }
 
 TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
     using namespace pieces;
-    const auto begin = [](const char* name, const char* how = "write") { // and never close
-        const Expression file = pieces::Call(std::string("file_text_open_") + how, {name});
-        return Do(pieces::Call("file_text_write_string", {file, "new"}));
+    const auto open = [](const char* name) {
+        return Set(Global(name), pieces::Call("file_text_open_write", {name})) +
+               Do(pieces::Call("file_text_write_string", {Global(name), "new"}));
     };
-    const Statement fail = Do(pieces::Call("@@throw@@", {"broken"})),
-                    bytes = Do(pieces::Call("file_bin_write_byte",
+    const Statement bytes = Do(pieces::Call("file_bin_write_byte",
                                             {pieces::Call("file_bin_open", {"bytes", 2}), 'n'})),
-                    save = begin("save") + bytes + begin("diary", "append") + begin("first"),
-                    rescue = Do(
-                        pieces::Call("file_text_close", {pieces::Call("file_text_open_write", {"first"})})),
-                    prepare = begin("start") +
-                              Do(pieces::Call("exception_unhandled_handler", {Function("handler")}));
-    const struct {
-        const char* event; // null: a global script
-        Statement code, handler;
-        std::string save, bytes, first, report;
-        const char* otherEvent = nullptr; // which fails
-    } cases[] = {
-        {"Step", save + fail, begin("report"), "old", "old", "new", "new"},
-        {"Step", save + fail, begin("report") + fail, "old", "old", "new", "old"},
-        {"Create", save + fail, rescue, "old", "old", "", "old"},
-        {nullptr, save + fail, "exit.i", "old", "old", "new", "old"},
-        // A library ends the process after the step's code.
-        {"Step", save, "exit.i", "new", "nld", "new", "old"},
-        // Another event fails: a later one, or one that this code has begun.
-        {"Step", save, "exit.i", "new", "nld", "new", "old", "EndStep"},
-        {"Step", save + Do(pieces::Call("instance_destroy")), begin("report"), "old", "old", "new", "new",
-         "Destroy"},
-    };
-    for (const auto& c : cases) {
+                    save = open("text") + bytes + open("report") + Do(pieces::Call("@@throw@@", {"broken"})),
+                    end = Do(pieces::Call("game_end"));
+    const TemporaryFile next(GameThatEndsWith(6));
+    for (const bool atTheEnd : {false, true}) { // where the next game follows
         const OwnFolder folder;
         const fs::path saves = folder.path / "home/Saga";
         fs::create_directories(saves);
-        for (const char* name : {"save", "bytes", "diary", "start", "log", "report"})
+        for (const char* name : {"text", "bytes", "report"})
             std::ofstream(saves / name) << "old";
         GameBuilder game{.name = "Saga"};
-        game.scripts = {{"handler", c.handler}};
-        game.globalCode = {{"prepare", prepare}};
-        game.objects = {{.name = "obj", .events = {{"Create", begin("log")}}}, {.name = "obj_saver"}};
-        if (c.event)
-            game.objects[1].events = {{c.event, c.code}};
-        else
-            game.globalCode.push_back({"more", c.code});
-        if (c.otherEvent) game.objects[1].events.push_back({c.otherEvent, fail});
-        game.rooms = {
-            {.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}, {"obj_saver"}}}}}};
+        game.scripts = {{"handler", Do(pieces::Call("file_text_close", {Global("report")}))}};
+        game.globalCode = {
+            {"prepare", Do(pieces::Call("exception_unhandled_handler", {Function("handler")}))}};
+        game.objects = {{.name = "obj", .events = {{"Create", atTheEnd ? end : save}, {"Other 5", save}}}};
+        game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
         const TemporaryFile file(game.Pack());
-        const auto play = [&] {
-            Run_SetStepHook([](const FrameFunctions& functions) {
-                functions.step();
-                std::exit(1);
-            });
-            _exit(StartProgram({"-game", file.path}));
-        };
-        EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
-        for (const auto& [name, content] : {std::pair<const char*, std::string>{"save", c.save},
-                                            {"bytes", c.bytes},
-                                            {"diary", "oldnew"},
-                                            {"first", c.first},
-                                            {"start", "new"},
-                                            {"log", c.event ? "new" : "old"},
-                                            {"report", c.report}}) {
+        const std::vector<std::string> words = {"-game", file.path, "-exit", next.path};
+        if (atTheEnd)
+            EXPECT_EQ(RunProgram(words).exitCode, 6);
+        else
+            EXPECT_EXIT(_exit(StartProgram(words)), testing::ExitedWithCode(1), "");
+        for (const auto& [name, content] : {std::pair{"text", "old"}, {"bytes", "old"}, {"report", "new"}}) {
             std::string found;
             std::ifstream(saves / name) >> found;
-            EXPECT_EQ(found, content) << name << " after\n" << c.code << c.handler;
+            EXPECT_EQ(found, content) << name << " " << atTheEnd;
         }
     }
 }

@@ -113,9 +113,7 @@ TEST_F(Scripts, TakeArgumentsFromAnArray) {
 TEST_F(Scripts, CompiledEntriesAreCalledAsTheirNamesSay) {
     ScopedValue result;
     CCode event(1);
-    const int64_t turn = CodeTurn;
     Code_Run(GlobalObject, GlobalObject, &event, result);
-    EXPECT_GT(CodeTurn, turn) << "what it has left open is whole";
     EXPECT_EQ(Received, std::vector<double>{-1});
     CCode globalScript(2 | 0x80000000);
     EXPECT_EQ(globalScript.index, 2);

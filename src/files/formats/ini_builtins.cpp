@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/consoles.h"
 #include "files/builtin_tables.h"
 #include "files/formats/ini_file.h"
 #include "files/handles/open_files.h"
@@ -100,4 +101,10 @@ constexpr BuiltinRow TABLE[] = {
 
 BuiltinTable Ini_Builtins() { return TABLE; }
 
-void Ini_Close() { Close(); }
+void Ini_Drop() {
+    const std::string name = Current ? Current->UnsavedName() : "";
+    if (!name.empty())
+        DebugConsole.Output("What the game wrote to '%s' is lost: it has not closed the file\n",
+                            name.c_str());
+    Current.reset();
+}

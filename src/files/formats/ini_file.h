@@ -80,6 +80,8 @@ class IniFile {
 
     // Saves the file if something has changed. Answers its text.
     std::string Flush();
+    // The name of the file if it lacks such a change, else empty.
+    std::string UnsavedName() const { return dirty ? fileName : ""; }
 
   private:
     std::string fileName;

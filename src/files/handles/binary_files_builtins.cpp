@@ -98,5 +98,9 @@ constexpr BuiltinRow TABLE[] = {
 
 BuiltinTable BinaryFile_Builtins() { return TABLE; }
 
-void FileBin_Visit(void (*visit)(LoadSaveFile&)) { BinaryFiles.Visit(visit); }
-void FileBin_CloseAll() { BinaryFiles.CloseAll(); }
+void FileBin_DropAll() {
+    BinaryFiles.TakeAll([](auto open) { LoadSaveFile_Drop(std::move(open->file)); });
+}
+void FileBin_CloseAll() {
+    BinaryFiles.TakeAll([](auto open) { LoadSaveFile_Close(std::move(open->file)); });
+}

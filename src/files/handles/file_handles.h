@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "data/handle_table.h"
-#include "files/handles/file_objects.h"
 #include "script/errors.h"
 
 template<class OpenFile> class FileHandles {
@@ -22,14 +21,9 @@ template<class OpenFile> class FileHandles {
     OpenFile* Get(int handle) const { return handle > 0 ? table.Get(handle - 1) : nullptr; }
     std::unique_ptr<OpenFile> Take(int handle) { return handle > 0 ? table.Take(handle - 1) : nullptr; }
 
-    void Visit(void (*visit)(LoadSaveFile&)) {
+    template<class Taker> void TakeAll(Taker taker) {
         for (int index = 0; index < table.SlotCount(); ++index)
-            if (const OpenFile* open = table.Get(index)) visit(*open->file);
-    }
-    void CloseAll() {
-        for (int index = 0; index < table.SlotCount(); ++index)
-            if (std::unique_ptr<OpenFile> open = table.Take(index))
-                LoadSaveFile_CloseAtEnd(std::move(open->file));
+            if (std::unique_ptr<OpenFile> open = table.Take(index)) taker(std::move(open));
     }
 
   private:

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
-#include <utility>
 
 #include "core/consoles.h"
 #include "core/text/bytes_as_text.h"
@@ -13,16 +12,10 @@
 #include "files/formats/byte_order_mark.h"
 #include "files/load_save.h"
 #include "files/sandbox.h"
-#include "script/code.h"
 
 namespace {
 
 bool IsSpace(uint8_t byte) { return byte == ' ' || (byte >= '\t' && byte <= '\r'); }
-
-bool WriteBack(LoadSaveFile& file) {
-    return !std::exchange(file.writeBack, false) ||
-           LoadSave_WriteFile(file.writeBackName.c_str(), file.bytes.data(), file.bytes.size());
-}
 
 } // namespace
 
@@ -44,30 +37,18 @@ std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mo
     if (asksFor("a")) file->position = file->bytes.size();
     file->writeBack = writes;
     if (writes) file->writeBackName = name;
-    if (!asksFor("a")) file->begunIn = CodeTurn;
     return file;
 }
 
-bool LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) { return WriteBack(*file); }
-
-void LoadSaveFile_Interrupt(LoadSaveFile& file) {
-    if (file.begunIn == CodeTurn) file.isHalf = file.writeBack; // marks from before the handler stay
+void LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) {
+    if (file->writeBack)
+        LoadSave_WriteFile(file->writeBackName.c_str(), file->bytes.data(), file->bytes.size());
 }
 
-void LoadSaveFile_SaveWhole(LoadSaveFile& file) {
-    if (!file.isHalf) WriteBack(file);
-}
-
-void LoadSaveFile_LookForOlder(LoadSaveFile& file) {
-    file.isHalf = file.isHalf && !LoadSave_FindFile(file.writeBackName.c_str()).empty();
-}
-
-void LoadSaveFile_CloseAtEnd(std::unique_ptr<LoadSaveFile> file) {
-    if (file->isHalf)
-        DebugConsole.Output("'%s' stays as it was: the game was stopped before it closed the file\n",
+void LoadSaveFile_Drop(std::unique_ptr<LoadSaveFile> file) {
+    if (file->dirty)
+        DebugConsole.Output("What the game wrote to '%s' is lost: it has not closed the file\n",
                             file->writeBackName.c_str());
-    else
-        LoadSaveFile_Close(std::move(file));
 }
 
 // --- reading -----------------------------------------------------------------------------------------------
@@ -106,7 +87,7 @@ size_t LoadSaveFile_Write(const void* data, size_t elementSize, size_t count, Lo
     if (end > file.bytes.size()) file.bytes.resize(end);
     std::copy_n(static_cast<const uint8_t*>(data), length, file.bytes.begin() + file.position);
     file.position = end;
-    file.isHalf = false;
+    file.dirty = true;
     return length;
 }
 

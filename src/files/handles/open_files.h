@@ -1,12 +1,10 @@
-// What game code has left open. At the end of a game it is closed as the game would have done it, so that
-// nothing is lost which the player believes to be saved.
+// What game code has left open when the game ends. It may be half a save, so it replaces no older one: it is
+// dropped, and the log names what the game has written to. Only binary files are closed as the game would
+// have done it, unless an error or the like has ended the game.
 #pragma once
 
-struct LoadSaveFile;
-
-void FileText_Visit(void (*visit)(LoadSaveFile&));
-void FileBin_Visit(void (*visit)(LoadSaveFile&));
-void FileText_CloseAll();
-void FileBin_CloseAll();
-void Ini_Close();
+void FileText_CloseAll(); // saves nothing
+void FileBin_CloseAll();  // saves them
+void FileBin_DropAll();
+void Ini_Drop();
 void FileSearch_Close();

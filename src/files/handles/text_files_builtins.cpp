@@ -17,17 +17,13 @@ namespace {
 
 using Text = std::string_view; // ends in a zero byte
 
-struct TextFile {
-    std::unique_ptr<LoadSaveFile> file;
-    bool isWritten = false;
-};
-FileHandles<TextFile> TextFiles;
+FileHandles<LoadSaveFile> TextFiles;
 
 // Null after a runtime error.
-LoadSaveFile* FileOf(int handle, bool isWritten) {
-    const TextFile* open = TextFiles.Get(handle);
-    if (open && open->isWritten == isWritten) return open->file.get();
-    Error_Raise(isWritten ? "File not opened for writing." : "File is not opened for reading.");
+LoadSaveFile* FileOf(int handle, bool toWrite) {
+    LoadSaveFile* file = TextFiles.Get(handle);
+    if (file && file->writeBack == toWrite) return file;
+    Error_Raise(toWrite ? "File not opened for writing." : "File is not opened for reading.");
     return nullptr;
 }
 LoadSaveFile* FileToRead(int handle) { return FileOf(handle, false); }
@@ -42,8 +38,7 @@ int Open(Text name, const std::string& path, const char* mode) {
         DebugConsole.Output("ERROR!!! :: Failed to open file: %s\n", name.data());
         return -1;
     }
-    const bool isWritten = file->writeBack;
-    return TextFiles.Add({std::move(file), isWritten});
+    return TextFiles.Add(std::move(*file));
 }
 
 int OpenToRead(Text name) { return Open(name, LoadSave_FindFile(name.data()), "rt"); }
@@ -62,15 +57,13 @@ void OpenFromString(RValue& result, CInstance*, CInstance*, int, RValue* args) {
     }
     if (!TextFiles.HasFree()) return;
     const Text text = RValue_GetText(args[0]);
-    auto file = std::make_unique<LoadSaveFile>();
-    file->bytes.assign(text.begin(), text.end());
-    result.real = TextFiles.Add({std::move(file)});
+    result.real = TextFiles.Add({.bytes = {text.begin(), text.end()}});
 }
 
 void Close(int handle) {
     constexpr int LAST_HANDLE = 31;
-    if (std::unique_ptr<TextFile> open = TextFiles.Take(handle))
-        LoadSaveFile_Close(std::move(open->file));
+    if (std::unique_ptr<LoadSaveFile> file = TextFiles.Take(handle))
+        LoadSaveFile_Close(std::move(file));
     else if (handle < 1 || handle > LAST_HANDLE)
         Error_Raise("Trying to close text file that has not been opened.");
 }
@@ -144,5 +137,4 @@ constexpr BuiltinRow TABLE[] = {
 
 BuiltinTable TextFile_Builtins() { return TABLE; }
 
-void FileText_Visit(void (*visit)(LoadSaveFile&)) { TextFiles.Visit(visit); }
-void FileText_CloseAll() { TextFiles.CloseAll(); }
+void FileText_CloseAll() { TextFiles.TakeAll(LoadSaveFile_Drop); }

@@ -109,7 +109,6 @@ void Error_ReportFatal(const char* message) {
 void Error_SaveFiles() {
     if (std::exchange(FilesAreSaved, true)) return;
     try {
-        Runner_InterruptFiles();
         Runner_SaveFiles();
     } catch (const std::exception& failure) { // memory has run out
         DebugConsole.Output("%s\n", failure.what());

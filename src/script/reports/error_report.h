@@ -7,8 +7,8 @@
 
 [[noreturn]] void Error_ReportFatal(const char* message);
 void Error_Show(const char* text, bool abort);
-// For whoever ends the process before the game has come to its end: what the player has reached is on the
-// disk then. Only the first call does anything, and none fails.
+// For whoever ends the process before the game has come to its end: what the game has saved is on the disk
+// then, and what it has left open is lost. Only the first call does anything, and none fails.
 void Error_SaveFiles();
 
 // What the code-error dialog shows. Copy and Clear work on this text.

@@ -1,13 +1,13 @@
 // Files that game code reads and writes piece by piece.
 #include "files/builtin_tables.h"
 #include "files/game_places.h"
-#include "script/scripts.h"
 #include "support/played_game.h"
-#include "support/script_pieces.h"
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 class OpenFiles : public GamePlaces {
   protected:
@@ -145,7 +145,7 @@ TEST_F(OpenFiles, TellOfMisuse) {
               "ERROR!!! :: wrong type for filename\n");
 }
 
-TEST_F(OpenFiles, AreSavedWhenTheGameEnds) {
+TEST_F(OpenFiles, AreLostWhenTheGameEndsUnlessTheyHoldBytes) {
     const auto playOnce = [](const std::string& code) {
         packer::GameBuilder game{.name = "Saga"};
         game.objects = {{.name = "obj", .events = {{"Create", code}}}};
@@ -153,46 +153,23 @@ TEST_F(OpenFiles, AreSavedWhenTheGameEnds) {
         PlayedGame played(std::move(game));
         return played.FrameNotes();
     };
-    playOnce("push.s \"left open\"\nconv.s.v\npush.s \"text.txt\"\nconv.s.v\ncall.i file_text_open_write 1\n"
-             "call.i file_text_write_string 2\npopz.v\n"
-             "push.i 88\nconv.i.v\npush.i 1\nconv.i.v\npush.s \"bytes.bin\"\nconv.s.v\n"
-             "call.i file_bin_open 2\ncall.i file_bin_write_byte 2\npopz.v\n"
-             "push.s \"settings.ini\"\nconv.s.v\ncall.i ini_open 1\npopz.v\n"
-             "push.s \"loud\"\nconv.s.v\npush.s \"volume\"\nconv.s.v\npush.s \"sound\"\nconv.s.v\n"
-             "call.i ini_write_string 3\npopz.v\n"
-             "push.i 70\nconv.i.v\npush.s \"Ann\"\nconv.s.v\ncall.i highscore_add 2\npopz.v");
-    EXPECT_EQ(Get("home/Saga/text.txt"), "left open");
+    const std::string code =
+        "push.s \"left open\"\nconv.s.v\npush.s \"text.txt\"\nconv.s.v\ncall.i file_text_open_write 1\n"
+        "call.i file_text_write_string 2\npopz.v\n"
+        "push.s \"level.txt\"\nconv.s.v\ncall.i file_text_open_append 1\npopz.v\n"
+        "push.i 88\nconv.i.v\npush.i 1\nconv.i.v\npush.s \"bytes.bin\"\nconv.s.v\n"
+        "call.i file_bin_open 2\ncall.i file_bin_write_byte 2\npopz.v\n"
+        "push.s \"settings.ini\"\nconv.s.v\ncall.i ini_open 1\npopz.v\n"
+        "push.s \"loud\"\nconv.s.v\npush.s \"volume\"\nconv.s.v\npush.s \"sound\"\nconv.s.v\n"
+        "call.i ini_write_string 3\npopz.v\n"
+        "push.i 70\nconv.i.v\npush.s \"Ann\"\nconv.s.v\ncall.i highscore_add 2\npopz.v";
+    const std::string log = ConsoleOf([&] { playOnce(code); });
+    EXPECT_THAT(log, AllOf(HasSubstr("'text.txt' is lost"), HasSubstr("'settings.ini' is lost"),
+                           Not(HasSubstr("level.txt")), Not(HasSubstr("bytes.bin"))));
+    EXPECT_EQ(Get("home/Saga/text.txt"), "(none)");
     EXPECT_EQ(Get("home/Saga/bytes.bin"), "X");
-    EXPECT_EQ(Get("home/Saga/settings.ini"), "[sound]\r\nvolume=\"loud\"\r\n");
+    EXPECT_EQ(Get("home/Saga/settings.ini"), "(none)");
     EXPECT_EQ(playOnce("push.i 1\nconv.i.v\ncall.i highscore_name 1\npop.v.v global.best\n" +
                        NoteValue("global.best")),
               "Ann");
-}
-
-TEST_F(OpenFiles, HalfOnesReplaceNoWholeOnesWhateverElseRuns) {
-    using namespace pieces;
-    const auto begin = [](const char* name, const char* content) { // and never close
-        return Do(
-            pieces::Call("file_text_write_string", {pieces::Call("file_text_open_write", {name}), content}));
-    };
-    Put("home/Saga/old.txt", "whole");
-    packer::GameBuilder game{.name = "Saga"};
-    game.scripts = {{"good", begin("new.txt", "whole")},
-                    {"bad", begin("old.txt", "half") + begin("new.txt", "half") +
-                                Do(pieces::Call("@@throw@@", {"broken"}))},
-                    {"last", "exit.i"}}; // before the error is reported
-    game.rooms = {{.name = "room"}};
-    {
-        PlayedGame played(game);
-        const auto run = [](const char* script) {
-            ScopedValue result;
-            ArgumentList none{0, nullptr};
-            Script_Perform(Script_FindByName(script), nullptr, nullptr, 0, result, none);
-        };
-        run("good");
-        EXPECT_THROW(run("bad"), WZZVLException);
-        run("last");
-    }
-    EXPECT_EQ(Get("home/Saga/old.txt"), "whole");
-    EXPECT_EQ(Get("home/Saga/new.txt"), "whole");
 }
