@@ -78,11 +78,33 @@ void CTimeLine::Retire(Moment& moment) {
     if (moment.event) RemovedEvents.push_back(std::move(moment.event));
 }
 
+namespace {
+
+// Some compilers write a number before the list of a moment's actions, as one stands before those of an
+// object's event, and others leave it out. Behind a number comes a count, which is smaller than any offset.
+bool HaveNumbers(ByteReader moments, int32_t count, const ByteReader& file) {
+    constexpr uint32_t WORD = 4, SMALLEST_OFFSET = 48;
+    for (; count > 0; --count) {
+        moments.Skip(WORD);
+        const uint32_t offset = moments.ReadUInt32();
+        if (!offset) continue;
+        ByteReader second = file.At(offset + WORD);
+        if (second.Remaining() < WORD || second.ReadUInt32() >= SMALLEST_OFFSET) return false;
+    }
+    return true;
+}
+
+} // namespace
+
 void CTimeLine::LoadFromChunk(ByteReader record, const ByteReader& file, RecordAllowance& allowance) {
     Clear();
-    for (int32_t left = allowance.ReadCount(record, 8); left > 0; --left) {
+    const int32_t count = allowance.ReadCount(record, 8);
+    const uint32_t numberSize = HaveNumbers(record, count, file) ? 4 : 0;
+    for (int32_t left = count; left > 0; --left) {
         const int32_t step = record.ReadInt32();
-        moments.push_back({step, -1, ObjectEvent_Load(file.At(record.ReadUInt32()), file, -1)});
+        const uint32_t offset = record.ReadUInt32();
+        moments.push_back(
+            {step, -1, offset ? ObjectEvent_Load(file.At(offset + numberSize), file, -1) : nullptr});
     }
     std::ranges::stable_sort(moments, {}, &Moment::step); // as all searches expect them
 }

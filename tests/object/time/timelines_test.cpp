@@ -2,6 +2,8 @@
 
 #include "object/builtin_tables.h"
 #include "object/object_world.h"
+#include "packer/data_writer.h"
+#include "support/packed_game.h"
 
 namespace {
 
@@ -139,6 +141,49 @@ TEST_F(Timelines, AreBuiltByGameCode) {
     EXPECT_EQ(call("timeline_max_moment", {timeline}), 5);
     EXPECT_EQ(TimeLine_Get(0)->GetMoment(1)->script, 105);
     EXPECT_EQ(ErrorOf([=] { call("timeline_delete", {9}); }), "Trying to delete non-existing timeline.");
+}
+
+TEST_F(Timelines, KnowTheirActionsWithANumberBeforeThemAndWithout) {
+    constexpr uint32_t ACTION = 999; // stands for its offset
+    struct Record {
+        std::vector<uint32_t> words;
+        bool hasCode;
+    };
+    const std::vector<std::vector<Record>> timelines = {
+        {{{1, ACTION}, true}, {{0}, false}, {{1, ACTION}, true}, {{1, 0}, false}, {{}, false}, {{0}, false}},
+        {{{0, 1, ACTION}, true}, {{0, 0}, false}, {{}, false}, {{100000, 1, ACTION}, true}, {{7, 0}, false}},
+    };
+    packer::DataWriter writer;
+    writer.Chunk("TMLN", [&] {
+        const packer::DataWriter::Place action = writer.NewPlace();
+        writer.List(timelines, [&](const std::vector<Record>& moments) {
+            writer.Text("tml_day");
+            writer.UInt32(moments.size());
+            std::vector<packer::DataWriter::Place> places;
+            for (const Record& moment : moments) {
+                writer.Int32(int32_t(places.size()));
+                places.push_back(writer.NewPlace());
+                moment.words.empty() ? writer.NoOffset() : writer.Offset(places.back());
+            }
+            for (size_t index = 0; index < places.size(); ++index) {
+                writer.Mark(places[index]);
+                for (uint32_t word : moments[index].words)
+                    word == ACTION ? writer.Offset(action) : writer.UInt32(word);
+            }
+            writer.UInt32(1); // which must not be taken for the last one's count
+        });
+        writer.Mark(action);
+        writer.Zeros(56);
+    });
+    const PackedGame packed(writer.Finish());
+    ASSERT_TRUE(TimeLine_Load(packed.Chunk("TMLN"), packed.File()));
+    for (int timeline = 0; timeline < std::ssize(timelines); ++timeline)
+        for (int index = 0; index < std::ssize(timelines[timeline]); ++index) {
+            const CTimeLine::Moment* moment = TimeLine_Get(timeline)->GetMoment(index);
+            ASSERT_TRUE(moment);
+            EXPECT_EQ(moment->event && moment->event->code, timelines[timeline][index].hasCode)
+                << timeline << " " << index;
+        }
 }
 
 } // namespace
