@@ -51,7 +51,9 @@ void LoadEvents(CObject& object, ByteReader& record, const ByteReader& file, Rec
         if (!listOffset) continue;
         ByteReader list = file.At(listOffset);
         for (int32_t left = allowance.ReadCount(list, 4); left > 0; --left) {
-            ByteReader entry = file.At(list.ReadUInt32());
+            const uint32_t offset = list.ReadUInt32();
+            if (!offset) continue;
+            ByteReader entry = file.At(offset);
             const int32_t subtype = entry.ReadInt32();
             object.DefineEvent(type, subtype, ObjectEvent_Load(entry, file, object.index));
         }
@@ -78,8 +80,9 @@ CObject* LoadObject(int32_t index, ByteReader record, const ByteReader& file, Re
 
 std::unique_ptr<ObjectEvent> ObjectEvent_Load(ByteReader actions, const ByteReader& file, int32_t owner) {
     std::unique_ptr<ObjectEvent> event(new ObjectEvent{nullptr, owner});
-    if (actions.ReadCount(4) == 0) return event;
-    ByteReader action = file.At(actions.ReadUInt32());
+    const uint32_t first = actions.ReadCount(4) > 0 ? actions.ReadUInt32() : 0;
+    if (!first) return event;
+    ByteReader action = file.At(first);
     action.Skip(ACTION_CODE);
     const int32_t code = action.ReadInt32();
     if (Game_IsCompiled() || GameCode.hasBytecode) event->code = std::make_unique<CCode>(code);

@@ -37,13 +37,13 @@ class RecordFile {
         return cells;
     }
 
-    // Visits the records of a list of offsets, but no more than `most`.
+    // Visits the records of a list of offsets with their places in it, but only the first `most` places.
     template<class Visit> void ForEach(uint32_t listOffset, Visit visit, int32_t most = INT32_MAX) {
         if (listOffset == 0) return;
         ByteReader list = At(listOffset);
         const int32_t count = ReadCount(list, sizeof(uint32_t));
-        for (int32_t index = 0; index < count && index < most; ++index)
-            visit(At(list.ReadUInt32()));
+        for (int32_t place = 0; place < count && place < most; ++place)
+            if (const uint32_t offset = list.ReadUInt32()) visit(At(offset), place);
     }
 
   private:

@@ -95,16 +95,17 @@ RoomTile ReadTile(ByteReader record) {
 }
 
 void ReadLists(CRoom& room, ByteReader& record, RecordFile& file) {
-    size_t next = 0;
     file.ForEach(
-        record.ReadUInt32(), [&](ByteReader entry) { ReadBackground(room.backgrounds[next++], room, entry); },
+        record.ReadUInt32(),
+        [&](ByteReader entry, int32_t place) { ReadBackground(room.backgrounds[place], room, entry); },
         ROOM_BACKGROUNDS);
-    next = 0;
     file.ForEach(
-        record.ReadUInt32(), [&](ByteReader entry) { ReadView(room.views[next++], entry); }, ROOM_VIEWS);
+        record.ReadUInt32(), [&](ByteReader entry, int32_t place) { ReadView(room.views[place], entry); },
+        ROOM_VIEWS);
     file.ForEach(record.ReadUInt32(),
-                 [&](ByteReader entry) { room.placedInstances.push_back(ReadInstance(entry)); });
-    file.ForEach(record.ReadUInt32(), [&](ByteReader entry) { room.tiles.push_back(ReadTile(entry)); });
+                 [&](ByteReader entry, int32_t) { room.placedInstances.push_back(ReadInstance(entry)); });
+    file.ForEach(record.ReadUInt32(),
+                 [&](ByteReader entry, int32_t) { room.tiles.push_back(ReadTile(entry)); });
 }
 
 std::unique_ptr<CRoom> ReadRoom(ByteReader record, RecordFile& file) {

@@ -87,6 +87,25 @@ TEST_F(Objects, ThatDescendFromThemselvesGetNoParent) {
     EXPECT_EQ((Object_Get(0)->parent != nullptr) + (Object_Get(1)->parent != nullptr), 1);
 }
 
+TEST_F(Objects, LackTheEventsAndActionsWhoseOffsetIs0) {
+    packer::GameBuilder game;
+    packer::Object ball = Named("obj_ball");
+    ball.events = {{"Alarm 0", "exit.i"}, {"Alarm 1", "exit.i"}, {"Alarm 2", "exit.i"}};
+    game.objects = {ball};
+    PackedGame packed(game);
+    const auto at = [&](size_t offset) { return reinterpret_cast<uint32_t*>(&packed.bytes[offset]); };
+    constexpr size_t EVENTS = 84, ACTION = 8;
+    uint32_t* alarms = at(at(at(packed.Chunk("OBJT").Begin())[1] + EVENTS)[1 + EVENT_ALARM]);
+    alarms[1] = 0;
+    *at(alarms[2] + ACTION) = 0;
+    ASSERT_TRUE(Object_Load(packed.Chunk("OBJT"), packed.File()));
+    const CObject& object = *Object_Get(0);
+    EXPECT_FALSE(object.HasEvent(EVENT_ALARM, 0));
+    ASSERT_TRUE(object.HasEvent(EVENT_ALARM, 1) && object.HasEvent(EVENT_ALARM, 2));
+    EXPECT_FALSE(object.GetEvent(EVENT_ALARM, 1)->code);
+    EXPECT_TRUE(object.GetEvent(EVENT_ALARM, 2)->code);
+}
+
 // Every word of the two chunks in turn becomes something else. Whatever that leads to, it stays inside of the
 // file: the sanitizers watch.
 TEST_F(Objects, AndTimelinesSurviveAnySingleWrongWord) {

@@ -14,6 +14,14 @@ class Rooms : public RoomWorld {
     static std::string TryToRequest(int32_t room) {
         return ErrorOf([=] { Room_RequestChange(room); });
     }
+    // Lists that the record of a room names, by the place of their offset in it. Each begins with its length.
+    enum List { BACKGROUNDS = 40, VIEWS = 44, INSTANCES = 48, TILES = 52, LAYERS = 88 };
+    uint32_t* ListOfRoom(List list) { return Words(*Words(Words(data->Chunk("ROOM").Begin())[1] + list)); }
+    uint32_t* Words(size_t offset) { return reinterpret_cast<uint32_t*>(&data->bytes[offset]); }
+    const CRoom& LoadAgain() {
+        Room_Load(data->Chunk("ROOM"), data->File());
+        return *Room_Get(0);
+    }
 };
 
 packer::GameBuilder OldGame() {
@@ -66,6 +74,58 @@ TEST_F(Rooms, AreReadAsTheyWereDesigned) {
     EXPECT_EQ(order, "1320") << "by depth, equal ones as they were";
     live.ScrollBackgrounds();
     EXPECT_EQ(live.backgrounds[0].background_x, 1);
+}
+
+TEST_F(Rooms, LackWhatHasNoOffset) {
+    packer::GameBuilder game = OldGame();
+    packer::Room& old = game.rooms[0];
+    old.backgrounds.push_back({.background = "bck", .x = 9});
+    old.views = {{.x = 5}, {.x = 6}};
+    old.instances.push_back({.object = "obj", .x = 9});
+    Load(game);
+    for (List list : {BACKGROUNDS, VIEWS, INSTANCES, TILES})
+        ListOfRoom(list)[1] = 0;
+    const CRoom& room = LoadAgain();
+    EXPECT_EQ(room.backgrounds[0].background_index, -1);
+    EXPECT_EQ(room.backgrounds[1].background_x, 9) << "it keeps its place";
+    EXPECT_FALSE(room.views[0].view_visible);
+    EXPECT_EQ(room.views[1].view_xview, 6);
+    ASSERT_EQ(room.placedInstances.size(), 1);
+    EXPECT_EQ(room.placedInstances[0].x, 9);
+    EXPECT_EQ(room.tiles.size(), 3);
+
+    game = {};
+    game.rooms = {{.name = "room", .layers = {{.name = "a"}, {.name = "b"}}}};
+    Load(game);
+    ListOfRoom(LAYERS)[1] = 0;
+    EXPECT_EQ(Describe(LoadAgain()), "b:100[]");
+}
+
+TEST_F(Rooms, HaveLayersOfAnyNumber) {
+    constexpr const char* NAMES[] = {"a", "b", "c"};
+    packer::GameBuilder game;
+    game.rooms = {{.name = "room", .layers = {{.name = "a"}, {.name = "b"}, {.name = "c"}}}};
+    Load(game);
+    Layer_SetIDFloor(1000000);
+    const struct {
+        std::array<int32_t, 3> numbers;
+        std::array<bool, 3> areKept;
+    } cases[] = {{{30, 10, 20}, {true, true, true}},
+                 {{-5, 1, 0}, {false, true, true}},
+                 {{INT32_MAX, INT32_MIN, INT32_MAX - 1}, {false, false, false}},
+                 {{2000000, 2000000, 7}, {true, false, true}}};
+    for (const auto& test : cases) {
+        for (size_t layer = 0; layer < 3; ++layer)
+            Words(ListOfRoom(LAYERS)[1 + layer])[1] = uint32_t(test.numbers[layer]);
+        const CRoom& room = LoadAgain();
+        for (size_t layer = 0; layer < 3; ++layer) {
+            const int32_t id = Layer_FindByName(&room, NAMES[layer])->id;
+            EXPECT_EQ(id == test.numbers[layer], test.areKept[layer]) << test.numbers[layer];
+            EXPECT_EQ(Layer_FindByID(&room, id)->name, NAMES[layer]);
+            EXPECT_GE(id, 0);
+        }
+        EXPECT_GT(Layer_TakeID(), 0) << "there are others left";
+    }
 }
 
 // Whatever a byte of the chunk is changed to, the rooms are read or refused with a message.

@@ -5,6 +5,7 @@
 #include "room/effects/effect_objects.h"
 #include "room/effects/layer_effects.h"
 #include "room/layers/layer_links.h"
+#include "room/layers/layer_saves.h"
 #include "room/layers/layer_scripts.h"
 #include "room/layers/tilemaps.h"
 #include "room/record_file.h"
@@ -145,9 +146,9 @@ struct LayerReader {
         Add(std::move(element));
     }
     void ReadAssets() {
-        file.ForEach(record.ReadUInt32(), [&](ByteReader entry) { ReadTile(entry); });
-        file.ForEach(record.ReadUInt32(), [&](ByteReader entry) { ReadSprite(entry); });
-        file.ForEach(record.ReadUInt32(), [&](ByteReader entry) { ReadSequence(entry); });
+        file.ForEach(record.ReadUInt32(), [&](ByteReader entry, int32_t) { ReadTile(entry); });
+        file.ForEach(record.ReadUInt32(), [&](ByteReader entry, int32_t) { ReadSprite(entry); });
+        file.ForEach(record.ReadUInt32(), [&](ByteReader entry, int32_t) { ReadSequence(entry); });
     }
 
     void ReadTilemap() {
@@ -173,7 +174,6 @@ void ReadLayer(CRoom& room, ByteReader record, RecordFile& file) {
     RoomLayer& layer = *newLayer;
     layer.name = file.Text(record.ReadUInt32());
     layer.id = record.ReadInt32();
-    if (layer.id < 0 || layer.id == INT32_MAX) record.Fail("no layer can have this number");
     const int32_t kind = record.ReadInt32();
     layer.depth = record.ReadInt32();
     for (float* number : {&layer.x, &layer.y, &layer.hspeed, &layer.vspeed})
@@ -181,8 +181,9 @@ void ReadLayer(CRoom& room, ByteReader record, RecordFile& file) {
     layer.visible = record.ReadBool32();
     layer.fxEnabled = layer.fxEnableRequest = record.ReadBool32();
     layer.effectInfo = ReadEffect(record, file);
-    Layer_SetIDFloor(layer.id);
-    if (Layer_FindByID(&room, layer.id))
+    const bool isUsable = layer.id >= 0 && layer.id <= HIGHEST_SAVED_ID; // and leaves some for new layers
+    if (isUsable) Layer_SetIDFloor(layer.id);
+    if (!isUsable || Layer_FindByID(&room, layer.id))
         layer.id = Layer_TakeID(); // two of one number: the first one keeps it
     Layer_Link(room, std::move(newLayer));
 
@@ -206,7 +207,7 @@ void ReadLayer(CRoom& room, ByteReader record, RecordFile& file) {
 // Each element goes in front of the one before, so templates hold them in reverse. Copying turns them round
 // again.
 void Layer_LoadRoomLayers(CRoom& room, uint32_t listOffset, RecordFile& file) {
-    file.ForEach(listOffset, [&](ByteReader record) { ReadLayer(room, record, file); });
+    file.ForEach(listOffset, [&](ByteReader record, int32_t) { ReadLayer(room, record, file); });
 }
 
 void Layer_CreateSequenceLayer(CRoom& room, uint32_t listOffset, RecordFile& file) {
