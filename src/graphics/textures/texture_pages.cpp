@@ -101,6 +101,7 @@ int LoadPage(const ByteReader& file, uint32_t offset) {
     uint32_t mipLevels = record.ReadUInt32(), size = record.ReadUInt32(), block = record.ReadUInt32();
     if (!block) return -1;
     ByteReader picture = file.At(block);
+    if (!size) size = uint32_t(picture.Remaining()); // a picture knows its own end
     int id = GR_Texture_CreateFromTXTR(picture.ReadBytes(size), size, mayShrink,
                                        "texture page " + std::to_string(pageTextures.size()));
     if (id < 0) picture.Fail("this is no picture");

@@ -215,17 +215,20 @@ TEST_F(Textures, DamagedRecordsLeaveEmptySlots) {
         writer.UInt32(0x7FFFFFFF);
         writer.Mark(entry);
         for (int i = 0; i < 11; ++i)
-            writer.Int16(3); // the last one names the page
+            writer.Int16(4); // the last one names the page
     });
     writer.Chunk("TXTR", [&] {
-        writer.UInt32(3);
+        writer.UInt32(4);
         auto first = writer.OffsetToLater(), second = writer.OffsetToLater();
         writer.UInt32(0xFFFFFFF0);
-        for (auto record : {first, second}) {
+        auto withoutLength = writer.OffsetToLater();
+        for (auto [record, mips, length] : {std::tuple(first, 2u, uint32_t(picture.size())),
+                                            {second, 0u, 1u << 30},
+                                            {withoutLength, 0u, 0u}}) {
             writer.Mark(record);
             writer.UInt32(0);
-            writer.UInt32(record.number == first.number ? 2 : 0);
-            writer.UInt32(record.number == first.number ? uint32_t(picture.size()) : 1u << 30);
+            writer.UInt32(mips);
+            writer.UInt32(length);
             writer.Offset(block);
         }
         writer.Mark(block);
@@ -242,6 +245,7 @@ TEST_F(Textures, DamagedRecordsLeaveEmptySlots) {
     EXPECT_EQ(GR_Texture_GetTexture(TexturePage_GetTexture(0))->mipRequest, 2);
     EXPECT_EQ(TexturePage_GetTexture(1), -1);
     EXPECT_EQ(TexturePage_GetTexture(2), -1);
+    EXPECT_EQ(GR_Texture_GetTexture(TexturePage_GetTexture(3))->width, 4) << "a picture knows its own end";
     EXPECT_EQ(TexturePage_At(game.File(), 0), nullptr);
 }
 
