@@ -179,8 +179,8 @@ bool PrepareGame() {
 
 void ReportDamagedSkeletons() {
     if (SkeletonLoadErrors.count == 0) return;
-    Error_Raise(
-        "Spine Errors Detected: %d errors found - last error:\n%s\n see console output for further errors",
+    DebugConsole.Output(
+        "Spine Errors Detected: %d errors found - last error:\n%s\n see console output for further errors\n",
         SkeletonLoadErrors.count, SkeletonLoadErrors.last.c_str());
 }
 

@@ -287,19 +287,19 @@ TEST_F(WholeProgram, HalfASaveDoesNotReplaceAWholeOne) {
     }
 }
 
-TEST_F(WholeProgram, DamagedSkeletonsAreCountedAndEndTheGame) {
+TEST_F(WholeProgram, PlaysWithoutDamagedSkeletons) {
     GameBuilder game;
     const packer::Skeleton damaged{"{\"bones\": 3}", "page.png"};
     game.sprites = {{.name = "spr_first", .skeleton = damaged}, {.name = "spr_last", .skeleton = damaged}};
-    game.rooms = {{.name = "room"}};
+    game.objects = {{.name = "obj",
+                     .sprite = "spr_last",
+                     .events = {{"Draw", CallCode("draw_self")}, {"Other 7", CallCode("game_end")}}}};
+    game.rooms = {{.name = "room", .layers = {{.name = "Instances", .instances = {{"obj"}}}}}};
     const TemporaryFile file(game.Pack());
-    const auto play = [&] {
-        dup2(2, 1); // where the test looks
-        std::exit(StartProgram({"-game", file.path, "-headless"}) + 100);
-    };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(1),
-                AllOf(HasSubstr("Detected: spr_first - "),
-                      testing::ContainsRegex("2 errors found - last error:\n[^\n]*spr_last - ")));
+    const Outcome run = RunProgram({"-game", file.path});
+    EXPECT_EQ(run.exitCode, 0);
+    EXPECT_THAT(run.output, AllOf(HasSubstr("Detected: spr_first - "),
+                                  testing::ContainsRegex("2 errors found - last error:\n[^\n]*spr_last - ")));
 }
 
 TEST_F(WholeProgram, AWindowClosedWhileTheGameLoadsStaysClosed) {
