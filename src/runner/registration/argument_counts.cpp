@@ -86,7 +86,8 @@ CountsByName CollectCounts() {
     CountsByName counts = OTHER_THAN_IN_THE_TABLES;
     for (BuiltinTable table : Function_Tables())
         for (const BuiltinRow& row : table)
-            if (row.argumentCount >= 0) counts.try_emplace(row.name, row.argumentCount, row.argumentCount);
+            if (row.argumentCount >= 0)
+                counts.try_emplace(row.name, ArgumentCounts{row.argumentCount, row.argumentCount});
     return counts;
 }
 
