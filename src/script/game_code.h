@@ -19,12 +19,6 @@ struct CodeEntryRecord {
     uint32_t startOffset = 0; // of this entry within its stream
 };
 
-// The local variables of a code entry, for the debugger.
-struct CodeLocalNames {
-    const char* code = "";
-    std::vector<const char*> names;
-};
-
 struct GameCodeTables {
     int bytecodeVersion = 0;
     bool hasBytecode = false;         // a CODE chunk was met and no compiled game is linked
@@ -35,7 +29,6 @@ struct GameCodeTables {
     std::vector<CodeEntryRecord> entries;
     std::vector<int32_t> globalScripts;  // code entries to run once before the first room
     std::vector<int32_t> gameEndScripts; // code entries to run once before the game ends
-    std::vector<CodeLocalNames> localNames;
     int globalVariableCount = 1;
     int structSlotCount = 2; // of new structs; a struct without slots has no variables at all
     int maxLocalCount = 1;   // the slot count of "Locals" objects

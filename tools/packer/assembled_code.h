@@ -20,7 +20,6 @@ struct InnerFunction {
     uint32_t offset = 0;
     uint16_t localCount = 0;
     uint16_t argumentWord = 0;
-    std::vector<std::string> localNames = {};
 };
 
 struct AssembledCode {
@@ -28,7 +27,6 @@ struct AssembledCode {
     std::vector<uint8_t> bytes;
     uint16_t localCount = 0;
     uint16_t argumentWord = 0; // bits 0-12 the number of arguments, above them the entry's flags
-    std::vector<std::string> localNames;
 
     std::vector<NamedOperand> functions;
     std::vector<NamedOperand> variables; // the top five bits of the operand are set already and stay

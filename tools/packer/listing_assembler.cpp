@@ -1,6 +1,5 @@
 #include "packer/listing_assembler.h"
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <map>
@@ -164,11 +163,11 @@ class Assembler {
 
     // What belongs to the piece of code as a whole, or to a function declared in it.
     void FinishFunction() {
-        current.localCount = static_cast<uint16_t>(current.localNames.size());
+        current.localCount = static_cast<uint16_t>(locals.size());
+        locals.clear();
         if (current.name == code.name) {
             code.localCount = current.localCount;
             code.argumentWord = current.argumentWord;
-            code.localNames = current.localNames;
         } else {
             code.inner.push_back(current);
         }
@@ -281,7 +280,7 @@ class Assembler {
             variable.kind = static_cast<uint16_t>(line.Whole(scope, INT16_MIN, INT16_MAX));
         } else if (const int* kind = Find(SCOPES, scope)) {
             variable.kind = static_cast<uint32_t>(*kind) & 0xFFFF;
-            if (*kind == VMKIND_LOCAL) NoteLocal(variable.name);
+            if (*kind == VMKIND_LOCAL) locals.insert(variable.name);
             if (*kind == VMKIND_BUILTIN && !IsWholeNumber(variable.name) && !IsBuiltInVariable(variable.name))
                 line.Fail("The engine has no variable '" + variable.name + "'");
         } else {
@@ -296,11 +295,6 @@ class Assembler {
             variable.operand |=
                 static_cast<uint32_t>(line.Whole(std::exchange(variable.name, ""), 0, VMREF_ID));
         return variable;
-    }
-
-    void NoteLocal(const std::string& name) {
-        auto& names = current.localNames;
-        if (std::find(names.begin(), names.end(), name) == names.end()) names.push_back(name);
     }
 
     void AddVariable(uint32_t word, const Variable& variable) {
@@ -432,6 +426,7 @@ class Assembler {
     const Listing& listing;
     AssembledCode code;
     InnerFunction current;
+    std::set<std::string> locals; // of the current function
     Names<size_t> labels;
     std::vector<LabelUse> uses;
 };

@@ -217,17 +217,6 @@ void ReadFunction(ByteReader& chunk, const ByteReader& file) {
     Resolve(file, {count, first, IsOldFormat() ? OPERAND_BEHIND_WORD : 0, 32, ~0u}, id);
 }
 
-// For the debugger, which shows local variables by name.
-void ReadLocalNames(ByteReader& chunk, const ByteReader& file) {
-    GameCode.localNames.resize(chunk.ReadCount(8));
-    for (CodeLocalNames& entry : GameCode.localNames) {
-        entry.code = file.TextAt(chunk.ReadUInt32());
-        entry.names.resize(chunk.ReadCount(4));
-        for (const char*& name : entry.names)
-            name = file.TextAt(chunk.ReadUInt32());
-    }
-}
-
 } // namespace
 
 bool Function_Load(ByteReader chunk, const ByteReader& file) {
@@ -238,8 +227,7 @@ bool Function_Load(ByteReader chunk, const ByteReader& file) {
     }
     for (int32_t left = chunk.ReadCount(12); left > 0; --left)
         ReadFunction(chunk, file);
-    if (!chunk.AtEnd()) ReadLocalNames(chunk, file);
-    return true;
+    return true; // what follows names local variables, in a way that differs between compilers
 }
 
 // --- code that runs at certain moments ---------------------------------------------------------------------

@@ -102,10 +102,7 @@ void WriteCode(DataWriter& writer, const CodeChunks& code) {
         writer.Text(code.function);
         writer.UInt32(code.references);
         writer.Offset(stream, INSTRUCTION_BYTES + 4);
-        writer.UInt32(1);
-        writer.Text("zvl_Script_jump");
-        writer.UInt32(1);
-        writer.Text("speed_before");
+        writer.Int32(-1); // the names of local variables, as some compiler has them
     });
 }
 
@@ -164,7 +161,6 @@ TEST_F(GameDataFile, JoinsCodeTextsVariablesAndFunctions) {
     EXPECT_EQ(jump.code, GameCode.entries[1].code);
     EXPECT_EQ(GameCode.entries[1].startOffset, 16u);
     EXPECT_EQ(GameCode.maxLocalCount, 3);
-    EXPECT_STREQ(GameCode.localNames[0].names[0], "speed_before");
 
     int function;
     ASSERT_TRUE(Code_Function_Find("clamp", function));

@@ -76,8 +76,7 @@ int CodeTable::Find(const std::string& name, const Listing& listing) {
 void CodeTable::Add(AssembledCode code) {
     const auto addEntry = [&](const auto& part, uint32_t offset) {
         entryNumbers.try_emplace(part.name, static_cast<int>(entries.size()));
-        entries.push_back(
-            {part.name, streams.size(), offset, part.localCount, part.argumentWord, part.localNames});
+        entries.push_back({part.name, streams.size(), offset, part.localCount, part.argumentWord});
     };
     addEntry(code, 0);
     for (const InnerFunction& function : code.inner)
@@ -218,13 +217,6 @@ void CodeTable::WriteFunctions() {
         writer.Text(name);
         writer.UInt32(static_cast<uint32_t>(offsets.size()));
         writer.Offset(joinedPlace, offsets.front());
-    }
-    writer.UInt32(static_cast<uint32_t>(entries.size()));
-    for (const Entry& entry : entries) {
-        writer.Text(entry.name);
-        writer.UInt32(static_cast<uint32_t>(entry.localNames.size()));
-        for (const std::string& name : entry.localNames)
-            writer.Text(name);
     }
 }
 

@@ -37,7 +37,6 @@ class CodeTable {
         size_t code; // number of the stream that it runs in
         uint32_t offset;
         uint16_t localCount, argumentWord;
-        std::vector<std::string> localNames;
     };
     // The places in all streams together that name one thing.
     using Uses = std::map<std::string, std::vector<uint32_t>>;
