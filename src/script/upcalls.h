@@ -22,9 +22,8 @@ class WZObjectBase;
 void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result, WZObjectBase* locals,
                  int argc, RValue* args);
 
-// Turns an instruction stream into the form the interpreter runs. Checks branch targets, operand ends, string
-// and argument numbers; damaged code is a runtime error, which names the entry. Armed breakpoints are seen
-// through to the words they replaced.
+// Turns an instruction stream into the form the interpreter runs. An instruction that makes no sense is a
+// runtime error once the code comes to it. Armed breakpoints are seen through to the words they replaced.
 std::shared_ptr<DecodedCode> VM_Decode(const VMBuffer& buffer, const CCode* entry);
 
 // Where interpreted code is running right now, for error reports.

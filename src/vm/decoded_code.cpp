@@ -19,6 +19,8 @@ uint32_t VM_CodeGeneration = 1;
 
 namespace {
 
+constexpr uint32_t DAMAGED_WORD = 0xFFFF8000; // a break instruction of a kind that nobody knows
+
 bool IsKnownOpcode(uint8_t opcode) {
     switch (opcode) {
     case VMOP_POP_KEY:
@@ -97,31 +99,45 @@ void DecodedCode::ReadWords(int64_t size) {
 void DecodedCode::MarkInstructions() {
     std::vector<int> branches;
     for (int position = 0; position < Size(); position = Next(position)) {
-        const VMInstruction instruction = At(position);
-        if (!IsKnownOpcode(instruction.Opcode())) throw VMDamage{"an unknown instruction", position};
-        if (Next(position) > Size()) throw VMDamage{"an instruction without its operand", position};
-        CheckOperand(position);
+        if (const char* fault = FaultAt(position)) Replace(position, fault);
         begins[position / 4] = true;
-        if (Branches(instruction.Opcode())) branches.push_back(position);
+        if (Branches(At(position).Opcode())) branches.push_back(position);
     }
     for (int position : branches) {
         // The break form of popenv has no target.
         const VMInstruction instruction = At(position);
         if (instruction.Opcode() == VMOP_POP_ENV && (instruction.word >> 16 & 0xFF) == 0xF0) continue;
         const int64_t target = int64_t{position} + instruction.BranchBytes();
-        if (target < 0 || target > Size() || (target < Size() && !begins[target / 4]))
-            throw VMDamage{"a branch to where no instruction begins", position};
+        if (target < 0 || target > Size() || (target < Size() && !begins[target / 4])) {
+            Replace(position, "a branch to where no instruction begins");
+            continue;
+        }
         targets[target / 4] = true;
         // The translator lets several conditions share one branch, so the ways join behind it too.
         if (instruction.IsConditionalBranch()) targets[position / 4 + 1] = true;
     }
 }
 
-void DecodedCode::CheckOperand(int position) const {
+const char* DecodedCode::FaultAt(int position) const {
     const VMInstruction instruction = At(position);
-    if (instruction.Opcode() == VMOP_PUSH && instruction.FirstType() == VMTYPE_STRING &&
-        Operand(position) >= GameCode.strings.size())
-        throw VMDamage{"a text that does not exist", position};
+    if (!IsKnownOpcode(instruction.Opcode())) return "an unknown instruction";
+    if (Next(position) > Size()) return "an instruction without its operand";
+    const bool pushesText = instruction.Opcode() == VMOP_PUSH && instruction.FirstType() == VMTYPE_STRING;
+    return pushesText && Operand(position) >= GameCode.strings.size() ? "a text that does not exist"
+                                                                      : nullptr;
+}
+
+// The code may never come there. Where it does, the instruction that stands there now is the error.
+void DecodedCode::Replace(int position, const char* fault) {
+    for (const int end = std::min(Next(position), Size()); position < end; position += 4) {
+        words[position / 4] = DAMAGED_WORD;
+        damages[position] = fault; // a branch may lead to its operand
+    }
+}
+
+const char* DecodedCode::DamageAt(int position) const {
+    const auto known = damages.find(position);
+    return known == damages.end() ? nullptr : known->second;
 }
 
 bool DecodedCode::IsInstruction(int position) const {

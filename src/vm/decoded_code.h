@@ -58,6 +58,8 @@ struct DecodedCode {
     bool OpensTry(int position) const;
     // The position of the call that ends the finally block which begins there; Size() when it has none.
     int FinallyEnd(int begin) const;
+    // What is wrong with an instruction that can never run; null for all others.
+    const char* DamageAt(int position) const;
 
     // The function that begins at the entry's start. Damaged code is a runtime error; null while errors are
     // suppressed.
@@ -65,19 +67,22 @@ struct DecodedCode {
     VMFunction* FunctionAt(int start, int argumentCount, VMLocalsPlace locals, VMWatchers watchers,
                            const CCode* entry = nullptr);
 
-    const uint8_t* source;       // where the debugger patches its breakpoints
-    std::vector<uint32_t> words; // the game's own, whatever the debugger has written over them
+    const uint8_t* source; // where the debugger patches its breakpoints
+    // The game's own, whatever the debugger has written over them, but for those that can never run.
+    std::vector<uint32_t> words;
 
   private:
     void ReadWords(int64_t size);
     void MarkInstructions();
-    void CheckOperand(int position) const;
+    const char* FaultAt(int position) const; // null for an instruction that can run
+    void Replace(int position, const char* fault);
     std::optional<int> PushedNumber(int position) const;
     void FindFinallyEnds();
 
     std::vector<bool> begins;  // by word: an instruction
     std::vector<bool> targets; // by word: ways may join here. One more for the end
     std::map<int, int> finallyEnds;
+    std::map<int, const char*> damages; // by position
     std::vector<std::unique_ptr<VMFunction>> functions;
 };
 

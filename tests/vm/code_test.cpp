@@ -41,7 +41,7 @@ TEST(Code, DamagedStreamsDoNotRun) {
     const uint32_t exit = 0x9D000000, pushShort = 0x840F0001, add = 0x0C220000;
     const std::pair<std::vector<uint32_t>, const char*> streams[] = {
         {{0x33000000, exit}, "an unknown instruction at byte 0"},
-        {{exit, 0xC0000000, 1}, "an instruction without its operand at byte 4"},
+        {{0xC0000000, 1}, "an instruction without its operand at byte 0"},
         {{0xB6000005, exit}, "a branch to where no instruction begins at byte 0"},
         {{0xB67FFFFE, exit}, "a branch to where no instruction begins at byte 0"},
         {{0xC0060000, 99999, exit}, "a text that does not exist at byte 0"},
@@ -54,6 +54,22 @@ TEST(Code, DamagedStreamsDoNotRun) {
     for (const auto& [words, fault] : streams)
         EXPECT_THAT(RunWords(words), HasSubstr(fault));
     EXPECT_EQ(RunWords({pushShort, 0x9C020000}), "1");
+    // What is unknown takes the next instruction for its operand, where a branch leads.
+    EXPECT_THAT(RunWords({0xB6000002, 0x73020000, exit}), HasSubstr("an unknown instruction at byte 8"));
+}
+
+TEST(Code, DamageHarmsNobodyWhereNoCodeComes) {
+    Program world({{"any", "exit.i"}}, {});
+    const uint32_t pushShort = 0x840F0001, isEqual = 0x15220300, overReturn = 0xB8000003, ret = 0x9C020000;
+    const std::vector<uint32_t> damaged[] = {
+        {0x33000000}, {0x73020000, 1}, {0xB6000005}, {0xC0060000, 99999}, {0xC0000000, 1}};
+    for (const std::vector<uint32_t>& instruction : damaged) {
+        std::vector<uint32_t> words = {pushShort, pushShort, isEqual, overReturn, pushShort, ret};
+        words.insert(words.end(), instruction.begin(), instruction.end());
+        EXPECT_EQ(RunWords(words), "1");
+        words[1] = 0x840F0002;
+        EXPECT_THAT(RunWords(words), HasSubstr("at byte 24"));
+    }
 }
 
 TEST(Code, EndlessRecursionEndsWithAMessage) {

@@ -9,7 +9,6 @@
 #include "script/errors.h"
 #include "script/game_code.h"
 #include "script/variables.h"
-#include "vm/decoded_code.h"
 #include "vm/instructions.h"
 
 CodeImage GameImage;
@@ -144,24 +143,12 @@ void TranslateOldInstructions(const CodeEntryRecord& entry, const ByteReader& fi
     }
 }
 
-void CheckInstructions(const CodeEntryRecord& entry, const ByteReader& file) {
-    try {
-        DecodedCode(entry.code, entry.size);
-    } catch (const VMDamage& damage) {
-        file.Fail(std::string(entry.name) + " has " + damage.what + " at its byte " +
-                  std::to_string(damage.position));
-    }
-}
-
 } // namespace
 
 bool Instructions_Load(ByteReader, const ByteReader& file) {
-    const uint8_t* checked = nullptr; // entries that share a stream stand side by side
-    for (const CodeEntryRecord& entry : GameCode.entries) {
-        if (IsOldFormat()) TranslateOldInstructions(entry, file);
-        if (entry.code != checked) CheckInstructions(entry, file);
-        checked = entry.code;
-    }
+    if (!IsOldFormat()) return true;
+    for (const CodeEntryRecord& entry : GameCode.entries)
+        TranslateOldInstructions(entry, file);
     return true;
 }
 

@@ -21,6 +21,5 @@ bool Function_Load(ByteReader chunk, const ByteReader& file);
 bool GlobalScripts_Load(ByteReader chunk, const ByteReader& file);
 bool GameEndScripts_Load(ByteReader chunk, const ByteReader& file);
 
-// Old games have other numbers for the instructions: rewrites their code. Fails when something is no
-// instruction.
+// Old games have other numbers for the instructions: rewrites their code.
 bool Instructions_Load(ByteReader chunk, const ByteReader& file);

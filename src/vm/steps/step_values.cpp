@@ -197,8 +197,13 @@ const VMStep* VM_CheckVariableStep(VMExecFrame& frame, const VMStep* step) {
 
 // What a compiler would not write. The error is the instruction's own, and comes when it runs.
 const VMStep* VM_UnhandledStep(VMExecFrame& frame, const VMStep* step) {
-    const VMInstruction instruction =
-        frame.record->function->code->At(frame.record->function->OriginOf(step).position);
+    const DecodedCode& code = *frame.record->function->code;
+    const int position = frame.record->function->OriginOf(step).position;
+    if (const char* damage = code.DamageAt(position)) {
+        VM_ReportDamage({damage, position});
+        throw VMCodeEnded{};
+    }
+    const VMInstruction instruction = code.At(position);
     switch (instruction.Opcode()) {
     case VMOP_CONV:
         VM_Error("DoConv :: Execution Error");

@@ -196,13 +196,6 @@ TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
     }
 
     image = whole;
-    constexpr uint8_t PUSH[] = {0x00, 0x00, 0x05, 0xC0};
-    std::search(image.begin(), image.end(), std::begin(PUSH), std::end(PUSH))[3] = 0x33;
-    expectFailure();
-    EXPECT_THAT(GameDataFault,
-                testing::HasSubstr("zvl_Script_jump has an unknown instruction at its byte 0"));
-
-    image = whole;
     constexpr std::string_view SCRIPTS = "SCPT";
     std::memcpy(std::search(image.begin(), image.end(), SCRIPTS.begin(), SCRIPTS.end()).base(), "WHAT", 4);
     testing::internal::CaptureStdout();
