@@ -88,6 +88,7 @@ void CCode::TakeBytecode(uint32_t constructorMark) {
     flags = constructorMark;
     if (index >= static_cast<int32_t>(GameCode.entries.size())) return;
     const CodeEntryRecord& entry = GameCode.entries[index];
+    if (!entry.code) return;
     name = entry.name;
     buffer = std::make_unique<VMBuffer>();
     buffer->size = entry.size;

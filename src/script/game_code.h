@@ -12,7 +12,7 @@
 
 struct CodeEntryRecord {
     const char* name = "";
-    uint8_t* code = nullptr; // in the data file, whose references are resolved in place
+    uint8_t* code = nullptr; // in the data file, whose references are resolved in place; null for no entry
     uint32_t size = 0;       // of the whole stream, also for entries that share it
     uint16_t localCount = 0;
     uint16_t argumentWord = 0;

@@ -53,13 +53,13 @@ CScript::CScript(const char* name) : name(name ? name : "") {}
 CScript::~CScript() = default;
 
 bool CScript::Prepare() {
-    const uint32_t entry = codeIndex & ~CODE_CONSTRUCTOR;
     if (Game_IsCompiled()) {
+        const uint32_t entry = codeIndex & ~CODE_CONSTRUCTOR;
         if (entry >= static_cast<uint32_t>(LinkRecord.codeEntryCount)) return false;
         compiled = &LinkRecord.events[entry];
         return true;
     }
-    if (!GameCode.hasBytecode || entry >= GameCode.entries.size()) return false;
+    if (!GameCode.hasBytecode) return false;
     code = std::make_unique<CCode>(codeIndex);
     return true;
 }

@@ -32,7 +32,8 @@ class CScript {
     explicit CScript(const char* name);
     virtual ~CScript();
 
-    // Binds the script to its code; false when the game has none for it.
+    // Binds the script to its code; false when the game has none at all. An entry that does not exist answers
+    // undefined.
     bool Prepare();
 
     mutable VMCallTarget target;

@@ -174,6 +174,7 @@ VMRun::~VMRun() {
 
 [[gnu::flatten]] void VM_ExecCall(CCode* code, WZObjectBase* self, WZObjectBase* other, RValue* result,
                                   WZObjectBase* locals, int argc, RValue* args) {
+    if (!code->buffer || code->buffer->size == 0) return;
     if (ExceptionInFlight.unwinding) return; // a destructor calls, and could take no second exception
     if (Host_StackBytesLeft() < NATIVE_RESERVE) VM_ReportStackOverflow(code->Name());
     if (VM_TraceCalls) DebugConsole.Output("script = %s\n", code->Name());

@@ -41,9 +41,8 @@ class Scripts : public ScriptWorld {
     }
 };
 
-TEST_F(Scripts, OneWithoutACodeEntryStopsTheLoad) {
+TEST_F(Scripts, OneInAGameWithoutCodeStopsTheLoad) {
     LinkRecord = {};
-    GameCode.hasBytecode = true;
     EXPECT_EQ(ErrorOf([] { LoadScripts({"lost"}); }), "COMPILATION ERROR in Script: lost\n");
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_map>
 
 #include "core/consoles.h"
 #include "host/os/process.h"
@@ -88,11 +89,22 @@ CodeEntryRecord ReadEntry(ByteReader record, const ByteReader& file) {
         entry.startOffset = record.ReadUInt32();
         record.Seek(here + distance);
     }
-    if (entry.size % sizeof(uint32_t) != 0 || entry.startOffset > entry.size)
-        record.Fail("a code entry has an impossible size");
+    if (entry.size % sizeof(uint32_t) != 0) record.Fail("a code entry has an impossible size");
     entry.code = GameImage.bytes + record.Position();
     record.Skip(entry.size);
     return entry;
+}
+
+// A function within the code of others may give its own length or that of the whole. An empty one stands
+// where the next one begins.
+void ShareLengths() {
+    std::unordered_map<const uint8_t*, uint32_t> lengths;
+    for (const CodeEntryRecord& entry : GameCode.entries) {
+        uint32_t& longest = lengths[entry.code];
+        longest = std::max(longest, entry.size);
+    }
+    for (CodeEntryRecord& entry : GameCode.entries)
+        if (entry.size > 0) entry.size = lengths[entry.code];
 }
 
 } // namespace
@@ -104,10 +116,10 @@ bool CodeEntries_Load(ByteReader chunk, const ByteReader& file) {
     if (!GameCode.hasBytecode) return true;
     GameCode.entries.resize(chunk.ReadCount(4));
     for (CodeEntryRecord& entry : GameCode.entries) {
-        ByteReader record = chunk;
-        record.Seek(chunk.ReadUInt32());
-        entry = ReadEntry(record, file);
+        const uint32_t offset = chunk.ReadUInt32();
+        if (offset != 0) entry = ReadEntry(chunk.At(offset), file);
     }
+    ShareLengths();
     return true;
 }
 

@@ -11,10 +11,12 @@
 #include "script/code.h"
 #include "script/errors.h"
 #include "script/game_code.h"
+#include "script/methods.h"
 #include "script/scripts.h"
 #include "script/variables.h"
 #include "value/collector/collector.h"
 #include "value/scoped_value.h"
+#include "value/text/text_form.h"
 #include "vm/instructions.h"
 
 using packer::DataWriter;
@@ -172,6 +174,65 @@ TEST_F(GameDataFile, JoinsCodeTextsVariablesAndFunctions) {
     EXPECT_EQ(Script_FindByName("jump"), FIRST_SCRIPT_ID);
     EXPECT_TRUE(GlobalObject->HasVar("ObjectContainer"));
     EXPECT_EQ(GC_GetCurrentGeneration(), 0);
+}
+
+// Entries that are missing, empty or of their own length, in any order, and scripts without one.
+TEST_F(GameDataFile, EveryCompilerDescribesItsCodeInItsOwnWay) {
+    constexpr uint32_t PUSH_1 = 0x840F0001, PUSH_2 = 0x840F0002, RETURN = 0x9C020000, UNKNOWN = 0x33000000;
+    constexpr uint32_t CODE[] = {PUSH_1, RETURN, PUSH_2, RETURN, UNKNOWN};
+    const struct {
+        bool exists;
+        uint32_t size, start;
+        const char* answer;
+    } entries[] = {
+        {true, 8, 8, "2"},           {false, 0, 0, "undefined"},  {true, 0, 0, "undefined"},
+        {true, sizeof CODE, 0, "1"}, {true, sizeof CODE, 8, "2"},
+    };
+    constexpr uint32_t NO_ENTRY = 0xffffffff;
+    DataWriter writer;
+    WriteHeader(writer);
+    const DataWriter::Place stream = writer.NewPlace();
+    writer.Chunk("CODE", [&] {
+        std::vector<DataWriter::Place> records;
+        writer.UInt32(std::size(entries));
+        for (const auto& entry : entries) {
+            if (entry.exists)
+                records.push_back(writer.OffsetToLater());
+            else
+                writer.NoOffset();
+        }
+        auto record = records.begin();
+        for (const auto& entry : entries) {
+            if (!entry.exists) continue;
+            writer.Mark(*record++);
+            writer.Text("code");
+            writer.UInt32(entry.size);
+            writer.UInt32(0);
+            writer.RelativeOffset(stream);
+            writer.UInt32(entry.start);
+        }
+        writer.Mark(stream);
+        writer.Bytes(CODE, sizeof CODE);
+    });
+    writer.Chunk("SCPT", [&] {
+        writer.List(std::vector<uint32_t>{0, 1, 2, 3, 4, NO_ENTRY}, [&](uint32_t entry) {
+            writer.Text("script");
+            writer.UInt32(entry);
+        });
+    });
+    image = writer.Finish();
+    ASSERT_TRUE(Load());
+    ASSERT_TRUE(Script_Prepare());
+    for (int script = 0; script < Script_Count(); ++script) {
+        const std::string wanted = script < std::ssize(entries) ? entries[script].answer : "undefined";
+        ScopedValue performed, called, method;
+        ArgumentList none{0, nullptr};
+        EXPECT_TRUE(Script_Perform(script, GlobalObject, GlobalObject, 0, performed, none));
+        EXPECT_EQ(RValue_AsText(performed), wanted) << script;
+        Method_Bind(method, nullptr, FIRST_SCRIPT_ID + script);
+        Script_CallMethod(GlobalObject, GlobalObject, called, 0, method, nullptr);
+        EXPECT_EQ(RValue_AsText(called), wanted) << script;
+    }
 }
 
 TEST_F(GameDataFile, DamageEndsTheLoadWithItsReason) {
