@@ -2,6 +2,8 @@
 // run a second time with the debugger's steps, which are translated one by one, and must do the same.
 #include <cstring>
 
+#include <sanitizer/lsan_interface.h>
+
 #include "builtins/builtin_tables.h"
 #include "core/consoles.h"
 #include "core/memory_manager.h"
@@ -15,6 +17,7 @@
 #include "value/ref_array.h"
 #include "vm/debugging/listing.h"
 #include "vm/decoded_code.h"
+#include "vm/frame.h"
 #include "vm/instructions.h"
 #include "vm/run.h"
 
@@ -232,6 +235,13 @@ std::string Describe(const RValue& value) {
     }
 }
 
+// The engine never leaves an endless loop, and so nobody lets go of what lies on its stack.
+void ForgiveStack() {
+    constexpr int DEEPEST = 1 << 16;
+    for (const RValue* value = VM_Stack.high - DEEPEST; value != VM_Stack.high; ++value)
+        if (value->kind == VALUE_STRING || value->kind == VALUE_ARRAY) __lsan_ignore_object(value->pointer);
+}
+
 std::string Run(std::vector<uint32_t>& words, bool traced) {
     TheWorld().Empty();
     CCode entry(0xFFFF);
@@ -255,6 +265,7 @@ std::string Run(std::vector<uint32_t>& words, bool traced) {
         // The limit is the number of steps, and these differ.
         if (answer.find("grows with every turn") != answer.npos) answer.clear();
     } catch (OutOfPatience) {
+        ForgiveStack();
     } catch (const std::bad_alloc&) {
     }
     Error_Reset();
