@@ -241,4 +241,5 @@ class VMTranslator {
     std::vector<std::pair<int, Block>> jumps;
     std::vector<std::pair<int, Block>> handlers; // by place in function.handlers
     std::map<std::vector<VMLiveSlots>, int> liveSets;
+    size_t liveGroups = 0; // in all of them together
 };

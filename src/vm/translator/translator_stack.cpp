@@ -7,6 +7,9 @@
 
 namespace {
 
+// No compiler's code comes near it, only loops that leave ever more on the stack. They would take all memory.
+constexpr size_t MOST_LIVE_GROUPS = 1 << 25;
+
 // Kinds whose steps look at their operands before anything else, and can tell that a variable has no value.
 bool ChecksReads(VMStepKind kind) {
     using enum VMStepKind;
@@ -266,7 +269,11 @@ int VMTranslator::LiveSet() {
     for (int home : takenHomes)
         add(home);
     const auto [place, isNew] = liveSets.try_emplace(live, static_cast<int>(function.liveSets.size()));
-    if (isNew) function.liveSets.push_back(live);
+    if (isNew) {
+        function.liveSets.push_back(live);
+        liveGroups += live.size();
+        if (liveGroups > MOST_LIVE_GROUPS) Fail("too many values on the stack");
+    }
     return place->second;
 }
 
