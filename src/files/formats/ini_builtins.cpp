@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
-#include "core/consoles.h"
 #include "files/builtin_tables.h"
 #include "files/formats/ini_file.h"
+#include "files/handles/file_objects.h"
 #include "files/handles/open_files.h"
 #include "script/builtin_parameters.h"
 #include "script/errors.h"
@@ -103,8 +103,6 @@ BuiltinTable Ini_Builtins() { return TABLE; }
 
 void Ini_Drop() {
     const std::string name = Current ? Current->UnsavedName() : "";
-    if (!name.empty())
-        DebugConsole.Output("What the game wrote to '%s' is lost: it has not closed the file\n",
-                            name.c_str());
+    if (!name.empty()) LoadSaveFile_ReportLost(name);
     Current.reset();
 }

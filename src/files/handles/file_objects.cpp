@@ -46,9 +46,11 @@ void LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file) {
 }
 
 void LoadSaveFile_Drop(std::unique_ptr<LoadSaveFile> file) {
-    if (file->dirty)
-        DebugConsole.Output("What the game wrote to '%s' is lost: it has not closed the file\n",
-                            file->writeBackName.c_str());
+    if (file->dirty) LoadSaveFile_ReportLost(file->writeBackName);
+}
+
+void LoadSaveFile_ReportLost(const std::string& name) {
+    DebugConsole.Output("What the game wrote to '%s' is lost: it has not closed the file\n", name.c_str());
 }
 
 // --- reading -----------------------------------------------------------------------------------------------

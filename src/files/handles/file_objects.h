@@ -23,6 +23,7 @@ struct LoadSaveFile {
 std::unique_ptr<LoadSaveFile> LoadSaveFile_Open(const char* name, const char* mode);
 void LoadSaveFile_Close(std::unique_ptr<LoadSaveFile> file);
 void LoadSaveFile_Drop(std::unique_ptr<LoadSaveFile> file); // what was written is lost, as the log says
+void LoadSaveFile_ReportLost(const std::string& name);      // also of settings
 
 int LoadSaveFile_ReadByte(LoadSaveFile& file); // -1 at the end
 size_t LoadSaveFile_ReadBlock(void* destination, size_t elementSize, size_t count, LoadSaveFile& file);
