@@ -328,15 +328,18 @@ TEST(SequenceDrawing, ATrackHasNothingOfTheLooksOfAnother) {
 }
 
 TEST(SequenceDrawing, ASkeletonMovesWithTheHead) {
-    packer::GameBuilder game = PictureGame({{.tracks = {Sprite("spr_walker", 20, 50)}}});
+    const std::vector<Track> walker{Sprite("spr_walker", 20, 50)};
+    packer::GameBuilder game = PictureGame({{.tracks = walker}, {.speed = 30, .tracks = walker}});
     game.sprites.push_back(WalkerSprite());
-    game.rooms[0].layers[0].sequences = {{0}};
+    game.rooms[0].layers[0].sequences = {{0}, {.sequence = 1, .y = 40}};
     PicturedGame played(game);
     for (const bool raised : {true, false}) { // the tip of its tail, at the middle and the end of a round
         played.Frames(15);
         const Picture picture = Seen();
-        EXPECT_EQ(picture.At(38, 30) != picture.At(90, 90), raised);
-        EXPECT_EQ(picture.At(48, 40) != picture.At(90, 90), !raised);
+        for (const int y : {0, 40}) { // whatever the pace of the scene
+            EXPECT_EQ(picture.At(38, y + 30) != picture.At(90, 90), raised);
+            EXPECT_EQ(picture.At(48, y + 40) != picture.At(90, 90), !raised);
+        }
     }
 }
 

@@ -33,9 +33,10 @@ struct Shown {
 float FrameRateOf(const CSprite& sprite, const CSequence& outer) {
     if (sprite.sequence) return Sequence_GetNestedRate(*sprite.sequence, outer);
     if (sprite.playbackSpeed == 0) return 1;
-    // To a picture in a scene, the scene's frames are the steps of the game.
-    if (sprite.playbackSpeedType != SPEED_PER_SECOND) return sprite.playbackSpeed;
-    return Sequence_InFramesOf(outer, sprite.playbackSpeed, true);
+    // To a picture in a scene, the scene's frames are the steps of the game. A skeleton moves by the time.
+    const bool perSecond = sprite.playbackSpeedType == SPEED_PER_SECOND;
+    if (!perSecond && !sprite.skeleton) return sprite.playbackSpeed;
+    return Sequence_InFramesOf(outer, sprite.playbackSpeed, perSecond);
 }
 
 float ChooseFrame(const CSprite& sprite, const Shown& shown, const TrackEvalNode& node,
