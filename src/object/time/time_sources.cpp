@@ -33,23 +33,21 @@ void CTimeSource::SetStateRecursive(const StateChange& change) {
     for (auto& [childId, child] : children) {
         // By the source, or by one above it, which is older.
         const bool isHeld = child->heldBy && child->heldBy->id <= change.source->id;
-        const bool joins = starts ? change.startsNew && child->state == TIME_SOURCE_INITIAL
+        const bool joins = starts ? change.startsAnew && child->repetitionsRemaining != 0
                                   : child->state == TIME_SOURCE_ACTIVE;
         if (isHeld || joins) {
             child->state = change.state;
             child->heldBy = starts ? nullptr : change.source;
         }
-        StateChange below = change;
-        below.startsNew &= child->state == TIME_SOURCE_ACTIVE;
-        child->SetStateRecursive(below);
+        child->SetStateRecursive(change);
     }
 }
 
 void CStatefulTimeSource::ChangeState(TimeSourceState newState) {
-    const bool startsNew = state != TIME_SOURCE_PAUSED && id != STEP_TIME_SOURCE;
+    const bool startsAnew = state != TIME_SOURCE_PAUSED && id != STEP_TIME_SOURCE;
     state = newState;
     heldBy = nullptr;
-    SetStateRecursive({newState, this, startsNew});
+    SetStateRecursive({newState, this, startsAnew});
 }
 
 // A callback may destroy any source but its own and those above it, so the place at hand stays valid.

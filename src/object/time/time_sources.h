@@ -35,7 +35,7 @@ class CTimeSource : public EngineObject {
     struct StateChange {
         TimeSourceState state;
         const CTimeSource* source;
-        bool startsNew; // also those that have never run
+        bool startsAnew; // does not just go on after a pause
     };
     void SetStateRecursive(const StateChange& change);
 
@@ -44,8 +44,8 @@ class CTimeSource : public EngineObject {
     std::map<int, std::unique_ptr<CConfigurableTimeSource>> children; // by id, which is their order of birth
 };
 
-// A source that the game brings to rest takes along what is active below it, and only that goes on with it.
-// What rests on its own account, as the game has paused it or it has finished, is not set off from above.
+// A source that the game brings to rest takes along what is active below it, and after a pause only that goes
+// on with it. One that starts anew takes along all below it but what has run for the last time.
 class CStatefulTimeSource : public CTimeSource {
   public:
     using CTimeSource::CTimeSource;

@@ -147,7 +147,7 @@ TEST_F(TimeSources, GoOnAfterAPauseAsTheyWere) {
     Call("time_source_stop", Real(member));
     Call("time_source_stop", Real(group));
     Call("time_source_start", Real(group));
-    EXPECT_EQ(Step(1), "3 5 6 ") << "the game had stopped the member before";
+    EXPECT_EQ(Step(1), "3 4 5 6 ") << "a new start takes along what the game had stopped before";
 }
 
 // A boss who is timed below the last wave still comes.
@@ -168,6 +168,8 @@ TEST_F(TimeSources, GoOnBelowOneThatHasFinishedUntilTheGameStopsIt) {
     Call("time_source_stop", Real(wave));
     Call("time_source_start", Real(STEP_TIME_SOURCE));
     EXPECT_EQ(Step(1), "") << "the game has stopped them since the pause began";
+    Call("time_source_start", Real(level));
+    EXPECT_EQ(Step(1), "1 3 ") << "the wave has run for the last time";
 }
 
 // Callbacks may do anything to the tree, themselves included.
