@@ -25,6 +25,7 @@ std::deque<HostEvent> waiting;
 std::atomic<bool> quitPosted{false};
 int openDialogs = 0;
 bool exposed = false; // something that lay over a window has moved away
+int64_t lookedAt = 0; // when the last look at the events was over
 
 int heldKeys[SDL_NUM_SCANCODES]; // by scancode: the number its key-down reported, so that its key-up matches
 std::bitset<256> keysDown;       // as of the last event polled
@@ -39,6 +40,16 @@ HostEvent& Add(HostEventKind kind, HostWindow* window) {
     event.kind = kind;
     event.window = window;
     return event;
+}
+
+// Some players double-click everything. The second click on the close button would count as an answer to what
+// the game asks at its end. It may have waited since the last look, as games save before they ask.
+bool IsNewRequestToClose() {
+    constexpr int64_t DOUBLE_CLICK = 500'000;
+    static int64_t requestedAt = -DOUBLE_CLICK;
+    if (lookedAt - requestedAt < DOUBLE_CLICK) return false;
+    requestedAt = Host_Microseconds();
+    return true;
 }
 
 // --- keys -------------------------------------------------------------------------------------------------
@@ -71,7 +82,8 @@ char32_t ControlCharacter(int key, int modifiers) {
 void AddKey(HostWindow* window, int key, bool down, bool repeat, int modifiers) {
     const bool system = (modifiers & MODIFIER_ALT) && !(modifiers & MODIFIER_CONTROL);
     if (system && down && key == KEY_F4) {
-        if (!repeat) Add(HostEventKind::command, window).command = HostCommand::closeWindow;
+        if (!repeat && IsNewRequestToClose())
+            Add(HostEventKind::command, window).command = HostCommand::closeWindow;
         return;
     }
     HostEvent& event = Add(down ? HostEventKind::keyDown : HostEventKind::keyUp, window);
@@ -142,7 +154,7 @@ void EndSizing() {
 void TakeWindowEvent(HostWindow* window, const SDL_WindowEvent& from) {
     switch (from.event) {
     case SDL_WINDOWEVENT_CLOSE:
-        Add(HostEventKind::close, window);
+        if (IsNewRequestToClose()) Add(HostEventKind::close, window);
         break;
     case SDL_WINDOWEVENT_EXPOSED:
         exposed = true;
@@ -250,6 +262,7 @@ void Events_Take() {
     SDL_Event event;
     while (SDL_PollEvent(&event))
         Take(event);
+    lookedAt = Host_Microseconds();
     if (openDialogs > 0) X11_LetDialogHaveKeys(true);
 }
 

@@ -37,9 +37,8 @@ HostSize PlayersSize; // the last one that the player has given the window
 bool HasQuit = false;
 bool IsLeaving = false;
 int64_t LeavingSince = 0;
-int64_t ClosedAt = 0;
 int CloseRequests = 0;
-const StartValue QuitAtStart(HasQuit, IsLeaving, ClosedAt, CloseRequests);
+const StartValue QuitAtStart(HasQuit, IsLeaving, CloseRequests);
 int HeldButtons = 0;
 
 // --- creation ----------------------------------------------------------------------------------------------
@@ -117,13 +116,8 @@ void Quit() {
 }
 
 void Close() {
-    constexpr int64_t DOUBLE_CLICK = 500'000;
     OutputConsole.Output("###game_end###254\n");
-    const int64_t now = Host_Microseconds();
-    if (now - ClosedAt >= DOUBLE_CLICK) { // which is one request
-        ClosedAt = now;
-        ++CloseRequests;
-    }
+    ++CloseRequests;
     Quit();
 }
 

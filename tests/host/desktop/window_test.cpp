@@ -146,6 +146,8 @@ class RealWindow : public testing::Test {
 
     // The message that a window manager sends when the player closes a window.
     static void Close() {
+        Host_Sleep(500'000); // or it would be a double click
+        Events_Take();
         const auto [connection, nativeWindow] = Native();
         const auto atom = X11<decltype(XInternAtom)>("XInternAtom");
         XEvent message{};
@@ -516,6 +518,22 @@ TEST_F(RealWindow, ClosingAsksAndQuittingComesLast) {
         EXPECT_NE(event.window, second);
     Host_RaiseWindow(window);
     Events(0);
+}
+
+TEST_F(RealWindow, ADoubleClickAsksOnceToClose) {
+    for (int round = 0; round < 2; ++round) { // who asks again later means it
+        Host_Sleep(500'000);
+        Events_Take();
+        SDL_Event click{};
+        click.window.type = SDL_WINDOWEVENT;
+        click.window.windowID = SDL_GetWindowID(window);
+        click.window.event = SDL_WINDOWEVENT_CLOSE;
+        SDL_PushEvent(&click);
+        Events_Take();
+        Host_Sleep(600'000); // the game saves something before it asks
+        SDL_PushEvent(&click);
+        EXPECT_THAT(Events(1), ElementsAre("close"));
+    }
 }
 
 TEST_F(RealWindow, DialogsGoThroughTheDesktopsProgram) {

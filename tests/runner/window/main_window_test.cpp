@@ -235,9 +235,7 @@ void PlayBusyEvent(const std::string& event, int seconds, int requests) {
         static int rounds = 0;
         if (++rounds % 5000 == 0) { // the window is served more often than that
             Host_Sleep(1'000'000);
-            if (RequestsLeft-- > 0)
-                for (int click = 0; click < 2; ++click) // some players double-click everything
-                    Runner_TakeEvent(CLOSE);
+            if (RequestsLeft-- > 0) Runner_TakeEvent(CLOSE);
             --SecondsLeft;
         }
         result = RValue::Bool(SecondsLeft > 0);
