@@ -43,9 +43,8 @@ void CFontZV::LoadFromChunk(ByteReader record, const ByteReader& file) {
         ascenderOffset = record.ReadInt32();
         ascender = record.ReadInt32();
     }
-    glyphs.resize(size_t(record.ReadCount(sizeof(uint32_t))));
-    for (FontGlyph& glyph : glyphs)
-        glyph = ReadGlyph(file.At(record.ReadUInt32()), file);
+    for (int count = record.ReadCount(sizeof(uint32_t)); count > 0; --count)
+        if (const uint32_t offset = record.ReadUInt32()) glyphs.push_back(ReadGlyph(file.At(offset), file));
     FinishGlyphs();
 }
 

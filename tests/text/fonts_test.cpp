@@ -117,6 +117,16 @@ TEST(Fonts, GapsAndDamageLeaveEmptyPlaces) {
     EXPECT_STREQ(Font_GetName(BLOCKS), "<undefined>");
 }
 
+TEST(Fonts, MayLackACharacter) {
+    LoadedTextGame game;
+    ByteReader chunk = game.packed.Chunk("FONT");
+    chunk.Skip(4);
+    const size_t glyphOffsets = chunk.ReadUInt32() + 52;
+    std::memset(&game.packed.bytes[glyphOffsets + 4], 0, 4);
+    ASSERT_TRUE(Font_Load(game.packed.Chunk("FONT"), game.packed.File()));
+    EXPECT_THAT(ShiftsOf(*Font_Get(BLOCKS)), ElementsAre(testing::Pair(' ', 3), testing::Pair('T', 6)));
+}
+
 // --- sprites and the table ---------------------------------------------------------------------------------
 
 TEST(Fonts, AreMadeOfSprites) {

@@ -30,7 +30,7 @@ TextureGroup ReadGroup(const ByteReader& file, uint32_t offset) {
     TextureGroup group;
     group.name = file.TextAt(record.ReadUInt32());
     for (auto* list : {&group.pages, &group.sprites, &group.skeletonSprites, &group.fonts, &group.tilesets})
-        *list = ReadNumbers(file, record.ReadUInt32());
+        if (const uint32_t listOffset = record.ReadUInt32()) *list = ReadNumbers(file, listOffset);
     return group;
 }
 

@@ -299,8 +299,13 @@ TEST_F(Textures, GroupsAreFoundByName) {
     packer::DataWriter writer;
     writer.Chunk("TGIN", [&] {
         writer.UInt32(1);
-        writer.List(std::vector<const char*>{"level", "empty"}, [&](const char* name) {
+        writer.List(std::vector<const char*>{"level", "empty", "bare"}, [&](const char* name) {
             writer.Text(name);
+            if (name[0] == 'b') {
+                for (int i = 0; i < 5; ++i)
+                    writer.NoOffset();
+                return;
+            }
             std::vector<packer::DataWriter::Place> lists;
             for (int i = 0; i < 5; ++i)
                 lists.push_back(writer.OffsetToLater());
@@ -319,7 +324,7 @@ TEST_F(Textures, GroupsAreFoundByName) {
     EXPECT_TRUE(TextureGroup_Load(groups.Chunk("TGIN"), groups.File()));
 
     int page = pictures["a"]->texture;
-    ScopedValue level("level"), empty("empty"), lost("lost");
+    ScopedValue level("level"), empty("empty"), bare("bare"), lost("lost");
     EXPECT_THAT(RealsOf(Call("texturegroup_get_textures", level)), ElementsAre(page));
     EXPECT_THAT(RealsOf(Call("texturegroup_get_sprites", level)), ElementsAre(10, 11));
     EXPECT_THAT(RealsOf(Call("texturegroup_get_fonts", level)), ElementsAre(30, 31));
@@ -336,6 +341,7 @@ TEST_F(Textures, GroupsAreFoundByName) {
                 HasSubstr("Texture unpacked - Group: \"level\", Texture ID"));
     EXPECT_TRUE(Call("texture_is_ready", level).real);
     EXPECT_TRUE(Call("texture_is_ready", empty).real);
+    EXPECT_TRUE(Call("texture_is_ready", bare).real);
     testing::internal::CaptureStdout();
     EXPECT_FALSE(Call("texture_is_ready", lost).real);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "texture_is_ready(): Texture group lost not found\n");
