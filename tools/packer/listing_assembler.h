@@ -15,7 +15,7 @@
 //         call.i fib 1            name, number of arguments
 //         ret.v
 //
-// listings.md tells of every form.
+// listings.md tells of every form that games need.
 #pragma once
 
 #include "packer/assembled_code.h"
